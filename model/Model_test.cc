@@ -1,0 +1,252 @@
+// The model compiler up to the checked tree: what it refuses, and what an emitter finds in the tree.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "Check.h"
+#include "Parser.h"
+
+namespace ModelCompiler {
+namespace {
+
+Model checked(std::string const& text) {
+  std::vector<File> files;
+  files.push_back(parse("x.model", text));
+  return check(std::move(files));
+}
+
+// All model files of the project, read once.
+Model const& projectModel() {
+  static Model const model = [] {
+    std::vector<File> files;
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(MODEL_SOURCE_DIR)) {
+      if (entry.path().extension() != ".model") continue;
+      std::ifstream file(entry.path());
+      files.push_back(parse(entry.path(), std::string(std::istreambuf_iterator<char>(file), {})));
+    }
+    return check(std::move(files));
+  }();
+  return model;
+}
+
+Type const& find(Model const& model, std::string const& name) {
+  for (File const& file : model.files)
+    for (auto const& type : file.types)
+      if (type->qualifiedName == name) return *type;
+  throw std::out_of_range(name);
+}
+
+Member const& find(Type const& type, std::string const& name) {
+  for (Member const& member : type.members)
+    if (member.name == name) return member;
+  throw std::out_of_range(name);
+}
+
+std::string argumentNames(Type const& type) {
+  std::string names;
+  for (Member const* argument : type.constructorArguments) names += argument->name + " ";
+  return names;
+}
+
+struct WrongModel {
+  char const* text;
+  char const* error;
+};
+
+WrongModel const wrongModels[] = {
+    // Words and characters.
+    {"entitty A { }",
+     "x.model:1: unexpected 'entitty', expected namespace, fetch, enum, value, extern value, entity or "
+     "counted"},
+    {"value A {\n  arg U8 a\n  atr U8 b\n}",
+     "x.model:3: unexpected 'atr', expected arg, field, const, derived, func, enum or '}'"},
+    {"value A { attr U8 a }",
+     "x.model:1: unexpected 'attr', expected arg, field, const, derived, func, enum or '}'"},
+    {"entity A named { boxed map m [U8] U8 }", "x.model:1: unexpected 'map', expected children"},
+    {"entity A root named { }",
+     "x.model:1: unexpected 'named', expected '{' or another word about the type, in the order named, key, "
+     "root, factory, creator"},
+    {"value A { arg U8 a",
+     "x.model:1: unexpected end of the file, expected arg, field, const, derived, func, enum or '}'"},
+    {"value A { const U8 a = 010 }", "x.model:1: '010' is no number, expected one like 12, 0xff or 1.5"},
+    {"value A { const String a = \"open }\n\"",
+     "x.model:1: a text does not end, expected '\"' on the same line"},
+    {"value A ; { }", "x.model:1: unexpected ';', expected a word, a number, a text or a symbol"},
+    // Types.
+    {"value A { arg Wrong a }",
+     "x.model:1: type 'Wrong' is unknown, expected one that a model file declares"},
+    {"namespace N::M value A { } namespace N value M { } namespace N::M value B { arg M::C c }",
+     "x.model:1: type 'M::C' is unknown, expected one that a model file declares"},
+    {"entity A : B { }", "x.model:1: base 'B' is unknown, expected a declared type"},
+    {"entity A : B { }\nentity B : C { }\nentity C : B { }",
+     "x.model:2: B derives from itself, expected another base"},
+    {"value A { arg B b }\nvalue B { arg C c }\nvalue C { arg B b }",
+     "x.model:2: B holds itself through C, expected values that end somewhere"},
+    {"value B { }\nentity A : B { }", "x.model:2: 'B' is of another kind than A, expected the same"},
+    {"entity A named { }\nentity B : A { }", "x.model:2: B is not named, expected the same as its base A"},
+    {"entity A { attr B b }\nentity B { }", "x.model:1: 'B' is no value, expected one for b"},
+    {"entity A { child B b }\nvalue B { }", "x.model:1: 'B' is no entity, expected one for b"},
+    {"entity A { counter double a }", "x.model:1: 'double' cannot count, expected a whole number for a"},
+    {"value A { arg void a }", "x.model:1: 'void' is no value, expected one for a"},
+    // Double names.
+    {"value A { }\nenum A { a }", "x.model:2: there is a type 'A' already, expected another name"},
+    {"enum A { a }\nenum B { b, a }", "x.model:2: 'a' is an enumerator of A already, expected another name"},
+    {"entity A { attr U8 a }\nentity B : A {\n  attr U8 a }",
+     "x.model:3: 'a' is a member of A already, expected another name"},
+    {"entity A { attr String name }",
+     "x.model:1: 'name' is a member of Entity already, expected another name"},
+    // Keys.
+    {"entity A { children B b by id }\nentity B { arg U8 number }",
+     "x.model:1: B has no attribute 'id', expected one that is the key of b"},
+    {"entity A { children B b by name }\nentity B { arg U8 number }",
+     "x.model:1: B has no attribute 'name', expected one that is the key of b"},
+    {"entity A { children B b by id }\nentity B named { arg U8 number arg U8 id }",
+     "x.model:1: 'id' cannot be the key of b, expected the first constructor argument of B after its name"},
+    {"entity A { map m [K] U8 tree }\nvalue K { arg U8 a }",
+     "x.model:1: K cannot be the key of m, expected an ordered type"},
+    {"entity A { map m [K] U8 }\nvalue K ordered { arg U8 a arg U8 b }",
+     "x.model:1: K cannot be the key of m, expected a type with a single field or a member 'hash', or a "
+     "tree"},
+    {"entity A { array a [U16] U8 }", "x.model:1: U16 cannot be the key of a, expected U8"},
+    // Defaults, formulas, aliases, reactions.
+    {"value A { arg U8 a = 300 }", "x.model:1: 300 does not fit U8, expected a whole number from 0 to 255"},
+    {"value A { arg U4 a = 0x10 }\nvalue U4 : U8 to 0x0f",
+     "x.model:1: 0x10 does not fit U4, expected a whole number from 0 to 15"},
+    {"value A { arg U8 a = 1.5 }", "x.model:1: 1.5 does not fit U8, expected a whole number from 0 to 255"},
+    {"value A { arg String a = 1 }", "x.model:1: 1 does not fit String, expected a text in quotes"},
+    {"enum E { e }\nenum F { f }\nvalue A { arg E a = f }",
+     "x.model:3: 'f' is unknown here, expected a member that stands above or an enumerator of E"},
+    {"value A { arg U8 a arg U8 b = a }", "x.model:1: 'a' makes this a formula, expected a single constant"},
+    {"entity A { derived U8 a = b\n derived U8 b = a }",
+     "x.model:1: 'b' is unknown here, expected a member that stands above"},
+    {"entity A { attr String a derived U8 b = a + 1 }",
+     "x.model:1: 'a' cannot be part of b, expected numbers"},
+    {"entity A { alias U8 a = b }", "x.model:1: 'b' is unknown here, expected a member that stands above"},
+    {"entity A { attr B b alias U8 a = b.c }\nvalue B { }",
+     "x.model:1: 'c' is unknown, expected a member of B"},
+    {"entity A { const U8 a = 1 alias settable U8 b = a }",
+     "x.model:1: 'a' never changes, expected a changeable member for a settable alias"},
+    {"entity A { attr U8 a then f }", "x.model:1: there is no function 'f', expected 'func void f()' in A"},
+    // Ids and registration.
+    {"entity A { attr U8 a attr U8 b @258 }", "x.model:1: 'b' has the id 258, expected one from 259 to 385"},
+    {"module M fetch A\nvalue A { }\nvalue B { }",
+     "x.model:3: B is not fetched, expected it in the list behind 'fetch'"},
+};
+
+TEST(Model, NamesTheFirstFaultAndWhatWasExpected) {
+  for (WrongModel const& wrong : wrongModels) {
+    std::string error = "none";
+    try {
+      checked(wrong.text);
+    } catch (ModelError const& caught) {
+      error = caught.what();
+    }
+    EXPECT_EQ(error, wrong.error) << wrong.text;
+  }
+}
+
+TEST(Model, GivesEveryMemberItsIdAndEveryTypeItsConstructorArguments) {
+  struct {
+    char const* type;
+    char const* arguments;
+    char const* member;
+    int id;
+  } const cases[] = {
+      {"Hardware::Diradu::DedoduvSerdesId", "warpCoreId laneId ", "hash", 4},
+      {"ZezuduZeduded::MmuEgressQueueConfig", "qid ", "qid", 130},  // a derived value
+      {"Hardware::Diradu::DbgCounter", "id kreelIndex name debugType description ", "name", 258},
+      {"Inventory::DedoduvFabricPort",
+       "portId warpCore intfName unit modelName hardwareRev driverCurrentRetry ", "connector", 388},
+      {"Hardware::Phy::DiraduQsfpPlusConfig",  // its enumeration takes no id
+       "name controllerConfig xcvrResetPin xcvrPresencePin xcvrIrqPin ", "xcvrResetPin", 260},
+      {"Hardware::Phy::PhyConfig", "name otepDesc api minBlobVersion ", "ledConfig", 293},  // behind a jump
+  };
+  for (auto const& expected : cases) {
+    Type const& type = find(projectModel(), expected.type);
+    EXPECT_EQ(argumentNames(type), expected.arguments) << expected.type;
+    EXPECT_EQ(find(type, expected.member).id, expected.id) << expected.type;
+  }
+}
+
+TEST(Model, DefinesEveryTypeBehindThoseItNeeds) {
+  std::vector<Type const*> defined;
+  for (Type const* type : projectModel().definitionOrder) {
+    for (Type const* needed : type->needs)
+      EXPECT_TRUE(std::count(defined.begin(), defined.end(), needed))
+          << type->name << " needs " << needed->name;
+    if (type->base && type->base->file) {
+      EXPECT_TRUE(std::count(defined.begin(), defined.end(), type->base.type)) << type->name;
+      EXPECT_TRUE(type->base->isBase);
+    }
+    defined.push_back(type);
+  }
+  EXPECT_GT(defined.size(), 126u);
+}
+
+TEST(Model, FindsTypesFromTheInsideOut) {
+  Model const model = checked(R"(
+      value Id { arg U8 a }
+      namespace Outer
+      value Id { arg U8 a }
+      namespace Outer::Inner
+      value Base { enum Mode { off, on } field Mode mode = on }
+      value Derived : Base { field Mode second field Id id }
+      namespace Elsewhere
+      value User { field Id id field Outer::Inner::Base::Mode mode })");
+  auto typeOf = [&](char const* type, char const* member) {
+    return find(find(model, type), member).type->qualifiedName;
+  };
+  EXPECT_EQ(typeOf("Outer::Inner::Derived", "id"), "Outer::Id");
+  EXPECT_EQ(typeOf("Outer::Inner::Derived", "second"), "Outer::Inner::Base::Mode");
+  EXPECT_EQ(typeOf("Elsewhere::User", "id"), "Id");
+  EXPECT_EQ(typeOf("Elsewhere::User", "mode"), "Outer::Inner::Base::Mode");
+}
+
+TEST(Model, TellsWhatTheNamesInExpressionsMean) {
+  Model const model = checked(R"(
+      enum Colour { red, green }
+      value Id : U8 to null = null { const U8 null = 128 }
+      value Size { arg U8 width const U8 height = 2 }
+      entity Area {
+        attr Colour colour = green
+        attr Id id = null
+        attr Size size
+        derived U32 area = size.width * size.height
+        derived U32 twice = 2 * area
+      })");
+  Type const& area = find(model, "Area");
+  EXPECT_EQ(find(area, "colour").value.front().enumeration, &find(model, "Colour"));
+  EXPECT_EQ(find(area, "id").value.front().path.front(), &find(find(model, "Id"), "null"));
+
+  Expression const& product = find(area, "area").value;
+  ASSERT_EQ(product.size(), 2u);
+  std::vector<Member const*> const height = {&find(area, "size"), &find(find(model, "Size"), "height")};
+  EXPECT_EQ(product[1].path, height);
+  EXPECT_EQ(product[1].operation, '*');
+  EXPECT_EQ(find(area, "twice").value[1].path.front()->kind, Member::Kind::derived);
+}
+
+TEST(Model, KeepsTheCommentsOfTypesAndMembers) {
+  Model const model = checked(R"(
+      // Not about the lamp.
+
+      // One lamp
+      // of the front panel.
+      value Lamp {
+        // From the left.
+        arg U8 place   // starts at 0
+        arg U8 colour
+      }
+      extern value Panel   // written by hand)");
+  Type const& lamp = find(model, "Lamp");
+  EXPECT_EQ(lamp.comment, "One lamp\nof the front panel.");
+  EXPECT_EQ(find(lamp, "place").comment, "From the left.\nstarts at 0");
+  EXPECT_EQ(find(lamp, "colour").comment, "");
+  EXPECT_EQ(find(model, "Panel").comment, "written by hand");
+}
+
+}  // namespace
+}  // namespace ModelCompiler

@@ -1,0 +1,125 @@
+// Counted objects and the pointers that hold them.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <type_traits>
+#include <utility>
+
+#include "nyx/Integers.h"
+
+namespace Nyx {
+
+class NyxType;
+
+struct VFPtrInterface {
+  // While set, reference counts change with atomic instructions.
+  static inline bool enableThreadSafePointers = false;
+};
+
+// A count of references that several threads may share.
+class ReferenceCount {
+ public:
+  U32 value() const { return __atomic_load_n(&count_, __ATOMIC_RELAXED); }
+  void inc() {
+    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]]
+      __atomic_add_fetch(&count_, 1, __ATOMIC_RELAXED);
+    else
+      ++count_;
+  }
+  // The count that is left.
+  U32 dec() {
+    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]]
+      return __atomic_sub_fetch(&count_, 1, __ATOMIC_ACQ_REL);
+    return --count_;
+  }
+
+ private:
+  U32 count_ = 0;
+};
+
+// Base of everything that Ptr can hold: destroyed when its last reference goes.
+class PtrInterface {
+ public:
+  PtrInterface() = default;
+  PtrInterface(PtrInterface const&) = delete;
+  PtrInterface& operator=(PtrInterface const&) = delete;
+
+  void referencesInc() const { references_.inc(); }
+  void referencesDec() const {
+    if (references_.dec() == 0) const_cast<PtrInterface*>(this)->handleZeroRef();
+  }
+  U32 references() const { return references_.value(); }
+
+  static NyxType const nyxType;
+  static NyxType const* _fwkType() { return &nyxType; }
+  virtual NyxType const* fwkType() const { return &nyxType; }
+
+ protected:
+  virtual ~PtrInterface() = default;  // objects end with their last reference, nowhere else
+  virtual void handleZeroRef() { delete this; }
+
+ private:
+  mutable ReferenceCount references_;
+};
+
+template <class T>
+class Ptr {
+ public:
+  constexpr Ptr() = default;
+  constexpr Ptr(std::nullptr_t) {}
+  Ptr(T* object) : object_(object) { hold(); }
+  Ptr(Ptr const& other) : object_(other.object_) { hold(); }
+  Ptr(Ptr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  template <class U>
+  requires std::is_convertible_v<U*, T*> Ptr(Ptr<U> const& other) : object_(other.get()) { hold(); }
+  ~Ptr() {
+    if (object_) object_->referencesDec();
+  }
+  Ptr& operator=(Ptr other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
+
+  T* get() const { return object_; }
+  T* operator->() const { return object_; }
+  T& operator*() const { return *object_; }
+  explicit operator bool() const { return object_; }
+
+  template <class U>
+  bool operator==(Ptr<U> const& other) const {
+    return object_ == other.get();
+  }
+  bool operator==(T const* other) const { return object_ == other; }
+  bool operator==(std::nullptr_t) const { return !object_; }
+
+ private:
+  void hold() const {
+    if (object_) object_->referencesInc();
+  }
+  T* object_ = nullptr;
+};
+
+[[noreturn]] void throwNullPtr();
+
+// A pointer that is never null.
+template <class T>
+class ValidPtr : public Ptr<T> {
+ public:
+  template <class U>
+  requires std::is_convertible_v<U, Ptr<T>> ValidPtr(U const& other) : Ptr<T>(other) {
+    if (!*this) throwNullPtr();
+  }
+};
+
+template <class T, class U>
+Ptr<T> dynamicCast(Ptr<U> const& from) {
+  return Ptr<T>(dynamic_cast<T*>(from.get()));
+}
+
+}  // namespace Nyx
+
+template <class T>
+struct std::hash<Nyx::Ptr<T>> {
+  std::size_t operator()(Nyx::Ptr<T> const& p) const { return std::hash<T*>()(p.get()); }
+};

@@ -1,0 +1,46 @@
+#include "nyx/Dir.h"
+
+#include "nyx/Tables.h"
+
+namespace Nyx {
+
+constinit NyxType const Dir::nyxType{.kind = TypeKind::entity,
+                                     .nameSpace = "Nyx",
+                                     .longName = "Dir",
+                                     .operations = kReferenceOperations,
+                                     .base = &Entity::nyxType,
+                                     .isNamed = true};
+constinit ReactorClass const Dir::NotifieeConst::nyxClass{nullptr, Dir::nyxType};
+
+static std::vector<Dir*>& dirs() {
+  static std::vector<Dir*> all;
+  return all;
+}
+
+std::vector<Dir*> const& Dir::all() { return dirs(); }
+
+Dir::Dir(Name name) : Entity(std::move(name)) { dirs().push_back(this); }
+Dir::~Dir() { std::erase(dirs(), this); }
+
+Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
+  NyxType const* type = NyxType::type(typeName);
+  if (!type || !type->isRoot) throwRangeException("no type of root entities has the name " + typeName.str());
+  Ptr<Entity> entity = type->newEntity(name);
+  entityIs(entity);
+  return entity;
+}
+
+void Dir::entityIs(Ptr<Entity> const& entity) {
+  entities_.push_back(entity);
+  nyxChanged();
+  tell(0, &NotifieeConst::onEntity, entity);
+}
+
+void Dir::entityDel(Ptr<Entity> const& entity) {
+  Ptr<Entity> const gone = entity;  // it may be the last reference to what the caller names
+  if (!std::erase(entities_, gone)) return;
+  nyxChanged();
+  tell(0, &NotifieeConst::onEntity, gone);
+}
+
+}  // namespace Nyx

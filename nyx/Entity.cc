@@ -1,0 +1,181 @@
+#include "nyx/Entity.h"
+
+#include "nyx/Error.h"
+#include "nyx/Text.h"
+
+namespace Nyx {
+
+// ---- Reactors
+
+// Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
+// and destroy one another on the way. One that nobody else holds any more is released without a call.
+template <class Call>
+void Entity::eachReactor(AttributeId id, Call call) {
+  NotifieeConst* few[16];
+  std::vector<NotifieeConst*> many;
+  NotifieeConst** all = few;
+  if (registered_ > std::size(few)) {
+    many.resize(registered_);
+    all = many.data();
+  }
+  std::size_t count = 0;
+  for (NotifieeConst* r = firstReactor_; r; r = r->next_)
+    if (r->isListening()) {
+      r->referencesInc();
+      all[count++] = r;
+    }
+  for (std::size_t i = 0; i < count; ++i) {
+    NotifieeConst& reactor = *all[i];
+    if (i == 0 || reactor.references() > 1) {
+      try {
+        call(reactor);
+      } catch (...) {
+        try {
+          reactor.onNotificationException(id);
+        } catch (...) {
+          for (; i < count; ++i) all[i]->referencesDec();
+          throw;
+        }
+      }
+    }
+    reactor.referencesDec();
+  }
+}
+
+void Entity::tellAll(AttributeId id, ReactorClass const& hearing, Hook hook) {
+  eachReactor(id, [&](NotifieeConst& reactor) {
+    if (!reactor.class_)
+      reactor.nyxOnChange(id, nullptr);
+    else if (reactor.class_->isA(hearing))
+      (reactor.*hook)();
+  });
+}
+
+void Entity::tellAll(AttributeId id, ReactorClass const& hearing, void const* key, void const* hook,
+                     KeyHook call) {
+  eachReactor(id, [&](NotifieeConst& reactor) {
+    if (!reactor.class_)
+      reactor.nyxOnChange(id, key);
+    else if (reactor.class_->isA(hearing))
+      call(reactor, hook, key);
+  });
+}
+
+void Entity::zeroReferencesIs(bool) {
+  constexpr AttributeId kZeroReferences = 5;
+  if (registered_) eachReactor(kZeroReferences, [](NotifieeConst& reactor) { reactor.onZeroReferences(); });
+}
+
+// Stream adapters go to the head, so that a change is on its way to the peers before anybody reacts to it.
+void Entity::link(NotifieeConst& reactor) const {
+  bool const atHead = reactor.isStreamAdapter();
+  reactor.previous_ = atHead ? nullptr : lastReactor_;
+  reactor.next_ = atHead ? firstReactor_ : nullptr;
+  (reactor.previous_ ? reactor.previous_->next_ : firstReactor_) = &reactor;
+  (reactor.next_ ? reactor.next_->previous_ : lastReactor_) = &reactor;
+  registered_ += reactor.isListening();
+}
+
+void Entity::unlink(NotifieeConst& reactor) const {
+  (reactor.previous_ ? reactor.previous_->next_ : firstReactor_) = reactor.next_;
+  (reactor.next_ ? reactor.next_->previous_ : lastReactor_) = reactor.previous_;
+  registered_ -= reactor.isListening();
+}
+
+template <class Change>
+void Entity::NotifieeConst::relink(Change change) {
+  if (notifier_) notifier_->unlink(*this);
+  change();
+  if (notifier_) notifier_->link(*this);
+}
+
+Entity::NotifieeConst::~NotifieeConst() {
+  if (!notifier_) return;
+  notifier_->unlink(*this);
+  if (!isWeak_) notifier_->referencesDec();
+}
+
+bool Entity::NotifieeConst::fits(Entity const& entity) const {
+  ReactorClass const* top = class_;
+  while (top && top->base) top = top->base;
+  return !top || entity.fwkType()->isA(top->entity);
+}
+
+void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  auto* entity = dynamic_cast<Entity const*>(notifier.get());
+  if (entity && !fits(*entity)) entity = nullptr;
+  if (entity == notifier_) return;
+  Ptr<Entity const> old(notifier_);
+  relink([&] { notifier_ = entity; });
+  if (isWeak_) return;
+  if (entity) entity->referencesInc();
+  if (old) old->referencesDec();
+}
+
+void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
+  if (registered != isRegistered_) relink([&] { isRegistered_ = registered; });
+}
+
+void Entity::NotifieeConst::hasNotificationActiveIs(bool active) {
+  if (active != isActive_) relink([&] { isActive_ = active; });
+}
+
+void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
+  if (weak == isWeak_) return;
+  isWeak_ = weak;
+  if (!notifier_) return;
+  if (weak)
+    notifier_->referencesDec();
+  else
+    notifier_->referencesInc();
+}
+
+Name Entity::NotifieeConst::name() const { return notifier_ ? notifier_->name() : Name(); }
+
+// ---- Life and place in the tree
+
+void orphan(Entity& child) { child.parentIs(nullptr); }
+
+void Entity::parentIs(Entity* parent) {
+  if (parent == parent_) return;
+  parent_ = parent;
+  handleParent();
+}
+
+void Entity::deleteChildren(NyxAttr const& a) {
+  if (a.kind == AttrKind::child) return a.remove(this, nullptr, nullptr);
+  auto& children = *static_cast<Collection*>(a.field(this));
+  Value key(*a.keyType);
+  for (auto at = children.first(); at; at = children.behind(key.get())) {
+    key = at.key;
+    void const* arguments[] = {key.get()};
+    a.remove(this, arguments, nullptr);
+  }
+}
+
+NyxAttr const* Entity::parentAttr() const {
+  return parent_ ? parent_->fwkType()->attribute(parentAttrId_) : nullptr;
+}
+
+String8 Entity::attributeString(AttributeId id) const {
+  NyxAttr const* attribute = fwkType()->attribute(id);
+  return attribute ? attribute->name : "unknown";
+}
+
+// The last reference has gone. While the entity is still whole its reactors hear so, and its children end one
+// by one. Whoever takes a new reference on the way keeps the emptied entity until that goes.
+void Entity::handleZeroRef() {
+  if (hasEnded_) return PtrInterface::handleZeroRef();
+  hasEnded_ = true;
+  referencesInc();
+  zeroReferencesIs(true);
+  for (NyxType const* type = fwkType(); type; type = type->base)
+    for (NyxAttr const& a : type->attributes)
+      if (a.ownsEntities()) deleteChildren(a);
+  while (firstReactor_) firstReactor_->notifierIs(nullptr);
+  referencesDec();
+}
+
+Entity::~Entity() = default;
+
+}  // namespace Nyx

@@ -1,0 +1,180 @@
+// Entities: named objects with attributes, a parent, and reactors that are told of every change.
+#pragma once
+
+#include "nyx/Collection.h"
+#include "nyx/NyxType.h"
+#include "nyx/Reference.h"
+#include "nyx/String.h"
+
+namespace Nyx {
+
+struct ReactorClass;
+
+class Entity : public PtrInterface {
+ public:
+  class NotifieeConst;
+  static NyxType const nyxType;
+  static NyxType const* _fwkType() { return &nyxType; }
+
+  Name name() const { return name_; }
+  Entity* parent() const { return parent_; }
+  void parentIs(Entity* parent);
+  AttributeId parentAttrId() const { return parentAttrId_; }
+  void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
+  NyxAttr const* parentAttr() const;
+  // The way to this entity from the root of its tree, as in
+  // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
+  String8 fullName() const;
+  String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
+
+  U32 version() const { return version_; }    // counts the changes
+  U32 accesses() const { return accesses_; }  // counts the reads of attributes
+
+  // Tells the reactors that the last reference has gone.
+  void zeroReferencesIs(bool);
+
+  // For the templates of Mutators.h and for code that works from the tables of the types.
+  void nyxAccessed(U32 times = 1) const { accesses_ += times; }
+  void nyxChanged() { ++version_; }
+
+ protected:
+  explicit Entity(Name name = {}) : name_(std::move(name)) {}
+  ~Entity() override;
+  void handleZeroRef() final;
+  virtual void handleParent() {}  // called when the parent has changed
+
+  template <class T>
+  typename Held<T>::Type read(T const& field) const {
+    ++accesses_;
+    return field;
+  }
+  template <class T, class V, class R>
+  void set(T& field, V const& value, AttributeId id, void (R::*hook)()) {
+    if (field == value) return;
+    field = value;
+    ++version_;
+    tell(id, hook);
+  }
+  // The old value comes back when the check throws, and nobody is told.
+  template <class T, class V, class R, class Check>
+  void set(T& field, V const& value, AttributeId id, void (R::*hook)(), Check check) {
+    if (field == value) return;
+    T old = std::exchange(field, T(value));
+    try {
+      check();
+    } catch (...) {
+      field = old;
+      throw;
+    }
+    ++version_;
+    tell(id, hook);
+  }
+  // Counters leave the version alone. Returns the new value.
+  template <class T, class R>
+  T add(T& field, T step, AttributeId id, void (R::*hook)()) {
+    ++accesses_;
+    field += step;
+    if (step != 0) tell(id, hook);
+    return field;
+  }
+
+  template <class R>
+  void tell(AttributeId id, void (R::*hook)()) {
+    if (registered_) tellAll(id, R::nyxClass, static_cast<Hook>(hook));
+  }
+  template <class R, class K>
+  void tell(AttributeId id, void (R::*hook)(K), std::type_identity_t<K> const& key) {
+    if (registered_)
+      tellAll(id, R::nyxClass, &key, &hook, [](NotifieeConst& reactor, void const* hook, void const* key) {
+        (static_cast<R&>(reactor).*
+         *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
+      });
+  }
+
+ private:
+  friend class NotifieeConst;
+  using Hook = void (NotifieeConst::*)();
+  using KeyHook = void (*)(NotifieeConst&, void const* hook, void const* key);
+  void tellAll(AttributeId id, ReactorClass const& hearing, Hook hook);
+  void tellAll(AttributeId id, ReactorClass const& hearing, void const* key, void const* hook, KeyHook call);
+  template <class Call>
+  void eachReactor(AttributeId id, Call call);
+  void link(NotifieeConst& reactor) const;
+  void unlink(NotifieeConst& reactor) const;
+
+  void deleteChildren(NyxAttr const& attribute);
+
+  Name name_;
+  Entity* parent_ = nullptr;
+  AttributeId parentAttrId_ : 31 = 0;
+  U32 hasEnded_ : 1 = false;
+  U32 version_ = 0;
+  mutable U32 accesses_ = 0;
+  // The list has every bound reactor; only the registered ones are told of changes.
+  mutable U32 registered_ = 0;
+  mutable NotifieeConst* firstReactor_ = nullptr;
+  mutable NotifieeConst* lastReactor_ = nullptr;
+};
+
+// A class of reactors. Its objects hear the hooks that it and its bases declare.
+struct ReactorClass {
+  ReactorClass const* base;  // null for the reactors of an entity type without a base of its own
+  NyxType const& entity;
+
+  bool isA(ReactorClass const& other) const {
+    for (ReactorClass const* c = this; c; c = c->base)
+      if (c == &other) return true;
+    return false;
+  }
+};
+
+// A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of changes
+// while it is registered and its notification is active. Reactors are counted objects: hold them with a Ptr.
+class Entity::NotifieeConst : public PtrInterface {
+ public:
+  // An entity of a type that the reactor's hooks do not fit unbinds it, as null does.
+  void notifierIs(Ptr<PtrInterface const> const& notifier);
+  void isRegisteredNotifieeIs(bool registered);
+  void isWeakReferenceIs(bool weak);
+  virtual void hasNotificationActiveIs(bool active);
+  Name name() const;  // of the notifier
+
+  virtual void onZeroReferences() {}                    // the notifier has lost its last reference
+  virtual void onNotificationException(AttributeId) {}  // the hook for that attribute has thrown
+  virtual void onParent() {}
+  virtual void onVersion() {}
+
+ protected:
+  NotifieeConst() = default;
+  ~NotifieeConst() override;
+
+  template <class T>
+  T* notifierAs() const {
+    return notifier_ && notifier_->fwkType()->isA(T::nyxType)
+               ? static_cast<T*>(const_cast<Entity*>(notifier_))
+               : nullptr;
+  }
+  virtual bool isStreamAdapter() const { return false; }
+  // Reactors without a class of their own hear of every change here; the key is null for a single attribute.
+  virtual void nyxOnChange(AttributeId, void const* /*key*/) {}
+
+  ReactorClass const* class_ = nullptr;
+
+ private:
+  friend class Entity;
+  bool fits(Entity const& entity) const;
+  bool isListening() const { return isRegistered_ && isActive_; }
+  // Takes the reactor out of its notifier's list for a change of its state, and puts it back at its new
+  // place.
+  template <class Change>
+  void relink(Change change);
+
+  Entity const* notifier_ = nullptr;
+  NotifieeConst* next_ = nullptr;
+  NotifieeConst* previous_ = nullptr;
+  bool isRegistered_ = false;
+  bool isActive_ = true;
+  bool isWeak_ = false;
+};
+
+}  // namespace Nyx

@@ -1,0 +1,210 @@
+// What the mutators of children and collections do, for the sources of the types: one function for each way
+// of changing. `notify` is the entity's own member that tells the reactors about a key.
+#pragma once
+
+#include <array>
+#include <tuple>
+
+#include "nyx/Entity.h"
+#include "nyx/Error.h"
+#include "nyx/Text.h"
+
+namespace Nyx {
+
+// ---- Values and references under keys
+
+template <class E, class C>
+typename C::Value element(E const& entity, C const& collection, typename C::Key const& key) {
+  entity.nyxAccessed();
+  return collection.value(key);
+}
+
+template <class E, class N, class K, class V, class P>
+void setElement(E& entity, Map<K, V, P>& map, N E::*notify, std::type_identity_t<K> const& key,
+                auto const& value) {
+  if (V* present = map.at(key)) {
+    if (*present == value) return;
+    *present = value;
+  } else {
+    map.insert(key, value);
+  }
+  entity.nyxChanged();
+  (entity.*notify)(key);
+}
+
+template <class E, class N, class K, class V, class P>
+typename Held<V>::Type deleteElement(E& entity, Map<K, V, P>& map, N E::*notify,
+                                     std::type_identity_t<K> const& key) {
+  if (!map.contains(key)) return {};
+  typename Held<V>::Type removed = map.value(key);
+  map.erase(key);
+  entity.nyxChanged();
+  (entity.*notify)(key);
+  return removed;
+}
+
+template <class E, class V, class N>
+void setElement(E& entity, DynArray<V>& array, N E::*notify, U8 index, V value) {
+  if (index < array.size()) {
+    if (array.value(index) == value) return;
+    array.touch();
+  } else {
+    bool const isFirst = !array.size();
+    if (isFirst && value == 0) return;
+    array.grow(index);
+    if (value == 0) return;
+    if (!isFirst) array.touch();
+  }
+  array.store(index, value);
+  entity.nyxChanged();
+  (entity.*notify)(index);
+}
+
+template <class E, class V, class N>
+V deleteElement(E& entity, DynArray<V>& array, N E::*notify, U8 index) {
+  bool const isFirst = !array.size();
+  V const old = array.value(index);
+  array.grow(index);
+  if (!isFirst) array.touch();
+  array.store(index, 0);
+  if (old == 0) return 0;
+  entity.nyxChanged();
+  (entity.*notify)(index);
+  return old;
+}
+
+// A null pointer takes the key out.
+template <class E, class N, class K, class T, class P>
+void setReference(E& entity, Map<K, Reference<T>, P>& map, N E::*notify, std::type_identity_t<K> const& key,
+                  Ptr<T> const& to) {
+  if (to)
+    setElement(entity, map, notify, key, to);
+  else
+    deleteElement(entity, map, notify, key);
+}
+
+// Adds to a counter under a key; an absent one starts at 0. Neither version nor access counter moves.
+template <class E, class N, class K, class V, class P>
+V addToElement(E& entity, Map<K, V, P>& map, N E::*notify, std::type_identity_t<K> const& key, V step) {
+  V* counter = map.at(key);
+  if (!counter) counter = &map.insert(key, 0);
+  V const sum = *counter += step;
+  if (step != 0) (entity.*notify)(key);
+  return sum;
+}
+
+[[noreturn]] void throwNullReference(NyxType const& owner, char const* attribute);
+
+// References by an attribute of the entity itself, which `keyOf` reads.
+template <class E, class N, class C, class T>
+void setOwnReference(E& entity, C& map, N E::*notify, char const* attribute, auto keyOf, Ptr<T> const& to) {
+  if (!to) throwNullReference(E::nyxType, attribute);
+  setElement(entity, map, notify, (to.get()->*keyOf)(), to);
+}
+
+// ---- Owned entities
+
+// The addresses of arguments, as code without types takes them.
+template <class... A>
+class Arguments {
+ public:
+  explicit Arguments(A const&... arguments)
+      : held_(arguments...),
+        addresses_(std::apply([](auto&... a) { return Addresses{valueAddress(a)...}; }, held_)) {}
+  operator void const* const*() const { return addresses_.data(); }
+
+ private:
+  template <class T>
+  struct Holder {
+    using Type = T const&;
+  };
+  template <class T>
+  struct Holder<Ptr<T>> {
+    using Type = Reference<T>;
+  };
+  using Addresses = std::array<void const*, sizeof...(A) + 1>;  // never empty
+  std::tuple<typename Holder<A>::Type...> held_;
+  Addresses addresses_;
+};
+
+// A present child is created again: its changeable arguments are set, the first other one that differs is a
+// name-in-use error. Neither its name nor its key is among the arguments.
+void createAgain(Entity& child, void const* const* arguments);
+// Whether the child's name and arguments are these.
+bool hasArguments(Entity const& child, void const* const* arguments);
+
+// A child whose key is not its name is named after the key.
+template <class T, class K, class... A>
+Ptr<T> construct(K const& key, A const&... arguments) {
+  if constexpr (requires { new T(key, arguments...); })
+    return new T(key, arguments...);
+  else
+    return new T(Name(valueToStrep(key)), key, arguments...);
+}
+
+template <class E, class K, class T, class P, class... A>
+Ptr<T> newChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, std::type_identity_t<K> const& key,
+                A const&... arguments) {
+  Ptr<T> child = construct<T>(key, arguments...);
+  child->parentAttrIdIs(id);
+  children.insert(key, child);
+  child->parentIs(&parent);
+  return child;
+}
+
+template <class E, class N, class K, class T, class P, class... A>
+Ptr<T> setChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
+                std::type_identity_t<K> const& key, A const&... arguments) {
+  if (Ptr<T> present = children.value(key)) {
+    createAgain(*present, Arguments(arguments...));
+    parent.nyxChanged();
+    return present;
+  }
+  Ptr<T> created = newChild(parent, children, id, key, arguments...);
+  parent.nyxChanged();
+  (parent.*notify)(key);
+  return created;
+}
+
+// A present child stays as it is, whatever the arguments.
+template <class E, class N, class K, class T, class P, class... A>
+Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
+                     std::type_identity_t<K> const& key, A const&... arguments) {
+  if (Ptr<T> present = children.value(key)) {
+    parent.nyxChanged();
+    return present;
+  }
+  Ptr<T> created = newChild(parent, children, id, key, arguments...);
+  parent.nyxChanged();
+  (parent.*notify)(key);
+  return created;
+}
+
+// A single child with other arguments is replaced by a new one.
+template <class E, class T, class... A>
+Ptr<T> setChild(E& parent, Owned<T>& child, AttributeId id, auto notify, A const&... arguments) {
+  if (child && hasArguments(*child, Arguments(arguments...))) {
+    parent.nyxChanged();
+    return child;
+  }
+  Ptr<T> created = new T(arguments...);
+  created->parentAttrIdIs(id);
+  if (child) parent.nyxChanged();
+  child = created;
+  created->parentIs(&parent);
+  parent.nyxChanged();
+  notify();
+  return created;
+}
+
+template <class E, class T>
+Ptr<T> deleteChild(E& parent, Owned<T>& child, auto notify) {
+  Ptr<T> removed = child;
+  if (!removed) return removed;
+  child = Ptr<T>();
+  parent.nyxChanged();
+  notify();
+  return removed;
+}
+
+}  // namespace Nyx

@@ -1,0 +1,219 @@
+// What the model says of its types: one constant NyxType for each, with a row for each attribute. All code
+// that works on any type (text, generic access, introspection, attribute logs) works from these tables.
+#pragma once
+
+#include <array>
+#include <new>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "nyx/String.h"
+
+namespace Nyx {
+
+namespace NboAttrLog {
+class In;
+class Out;
+}  // namespace NboAttrLog
+
+class Entity;
+class GenericIf;
+class NyxType;
+class TextReader;
+
+using AttributeId = U32;
+
+// What can be done with a value by code that does not know its C++ type. Where the value is a reference to an
+// entity, it is a Ptr<Entity>, whatever the type of the entity.
+struct Operations {
+  std::size_t size;
+  bool (*equal)(void const* a, void const* b);
+  bool (*less)(void const* a, void const* b);  // null: without order
+  U32 (*hash)(void const* value);              // null: without hash
+  void (*create)(void* at);                    // the default value
+  void (*copy)(void* at, void const* from);
+  void (*assign)(void* value, void const* from);
+  void (*destroy)(void* value);
+  void (*print)(NyxType const& type, void const* value, std::string& to);
+  void (*parse)(NyxType const& type, void* value, TextReader& from);
+  void (*write)(NyxType const& type, void const* value, NboAttrLog::Out& to);
+  void (*read)(NyxType const& type, void* value, NboAttrLog::In& from);
+};
+
+// A member function whose types are not known: takes the address of each argument and of a place for the
+// result. A null result is not wanted.
+using Call = void (*)(void* object, void const* const* arguments, void* result);
+
+struct Parameter {
+  char const* name;
+  NyxType const& type;
+};
+
+enum class AttrKind : U8 {
+  value,       // a field of a value, a changeable value or a counter of an entity
+  reference,   // to an entity owned elsewhere
+  child,       // an owned entity
+  children,    // owned entities by one of their attributes
+  values,      // values by one of their fields
+  references,  // references by an attribute of the entity
+  map,         // values under a key of their own
+  referenceMap,
+  array,
+  constant,
+  derived,
+  alias,
+  function,
+};
+
+// Further properties of an attribute, as bits.
+enum AttrTraits : U16 {
+  argument = 1,             // given to the constructor
+  changeable = 2,           // has a mutator
+  fixed = 4,                // derived from what never changes
+  hidden = 8,               // left out when a value is printed
+  constEntity = 16,         // refers to an entity that may only be read
+  boxed = 32,               // children that are never compared when created again
+  ordered = 64,             // a collection in the order of its keys
+  defaultCollection = 128,  // the one collection that stands for its entity
+  virtualMutators = 256,
+};
+
+// One attribute of a type.
+struct NyxAttr {
+  char const* name;
+  AttributeId id;
+  AttrKind kind;
+  U16 traits = 0;
+  NyxType const& type;                      // of the value or element; what a function returns
+  NyxType const* keyType = nullptr;         // collections
+  char const* keyAttribute = nullptr;       // collections by an attribute of their element
+  void* (*field)(void* object) = nullptr;   // where the value, reference, child or collection lies
+  Call get = nullptr;                       // without a field: computes the value
+  Call set = nullptr;                       // the mutator; without one a changeable field is assigned
+  Call remove = nullptr;                    // children and elements
+  std::array<AttributeId, 2> aliasOf{};     // another attribute, and perhaps a field of its value
+  std::span<Parameter const> parameters{};  // functions
+
+  bool is(AttrTraits trait) const { return traits & trait; }
+  bool isCollection() const { return kind >= AttrKind::children && kind <= AttrKind::array; }
+  bool ownsEntities() const { return kind == AttrKind::child || kind == AttrKind::children; }
+  bool refersToEntities() const;
+  // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
+  bool isStored() const { return field && kind != AttrKind::alias; }
+  bool notifies() const { return isStored() && is(changeable); }
+};
+
+enum class TypeKind : U8 { builtin, enumeration, value, counted, entity };
+
+class NyxType {
+ public:
+  TypeKind kind;
+  char const* nameSpace;  // "" for a type of the global namespace
+  char const* longName;   // with the class that it is declared in
+  Operations const& operations;
+  NyxType const* base = nullptr;
+  std::span<NyxAttr const> attributes{};  // its own, in the order of their ids
+  std::span<char const* const> enumerators{};
+  NyxType const* keyType = nullptr;  // what it is keyed by where it is owned
+  bool isNamed = false;              // takes a name as first constructor argument
+  bool isRoot = false;               // can be made by name
+  bool hasFactory = false;
+  // Makes a value or entity from all its constructor arguments; the result is a Ptr<Entity> or the value.
+  void (*make)(void const* const* arguments, void* result) = nullptr;
+
+  // The type with that full name; null when there is none.
+  static NyxType const* type(std::string_view fullName);
+  // An entity of a root type, made from its name alone.
+  Ptr<Entity> newEntity(Name const& name) const;
+
+  std::string_view shortName() const;
+  std::string fullName() const;
+  bool isA(NyxType const& other) const {
+    for (NyxType const* t = this; t; t = t->base)
+      if (t == &other) return true;
+    return false;
+  }
+  // The attribute of this type or of one that it derives from; null when there is none.
+  NyxAttr const* attribute(AttributeId id) const;
+  NyxAttr const* attribute(std::string_view name) const;
+  // Calls f with each attribute that is a constructor argument, those of the base first. The name is none of
+  // them.
+  template <class F>
+  void eachArgument(F&& f) const {
+    if (base) base->eachArgument(f);
+    for (NyxAttr const& a : attributes)
+      if (a.is(argument)) f(a);
+  }
+};
+
+// The types that one model file declares, and those whose type objects its registration asks for.
+struct Module {
+  char const* name;
+  std::span<NyxType const* const> types;
+  std::span<NyxType const* const> fetched;
+};
+extern std::span<Module const* const> const kModules;  // in the order in which they start
+
+// One value of any type.
+class Value {
+ public:
+  explicit Value(NyxType const& type) : type_(type), at_(place()) { type.operations.create(at_); }
+  Value(NyxType const& type, void const* from) : type_(type), at_(place()) {
+    type.operations.copy(at_, from);
+  }
+  Value(Value const&) = delete;
+  ~Value() {
+    type_.operations.destroy(at_);
+    if (at_ != near_) ::operator delete(at_);
+  }
+  Value& operator=(void const* from) {
+    type_.operations.assign(at_, from);
+    return *this;
+  }
+  NyxType const& type() const { return type_; }
+  void* get() { return at_; }
+  void const* get() const { return at_; }
+
+ private:
+  void* place() {
+    return type_.operations.size <= sizeof near_ ? near_ : ::operator new(type_.operations.size);
+  }
+  NyxType const& type_;
+  alignas(std::max_align_t) char near_[32];
+  void* at_;
+};
+
+// ---- From a C++ type to its NyxType: a member of the model's classes, a function for all others.
+
+template <class T>
+struct Tag {};
+
+// The builtin types.
+template <class T>
+struct Builtin {
+  static NyxType const nyxType;
+  static NyxType const* _fwkType() { return &nyxType; }
+};
+
+template <class T>
+requires(std::is_arithmetic_v<T> || std::is_void_v<T> ||
+         std::is_base_of_v<Text, T>) constexpr NyxType const& nyxTypeOf(Tag<T>) {
+  return Builtin<T>::nyxType;
+}
+
+template <class T>
+concept Modelled = requires {
+  T::nyxType;
+}
+|| requires { nyxTypeOf(Tag<T>()); };
+
+template <Modelled T>
+constexpr NyxType const& typeOf() {
+  if constexpr (requires { T::nyxType; })
+    return T::nyxType;
+  else
+    return nyxTypeOf(Tag<T>());
+}
+
+}  // namespace Nyx

@@ -1,0 +1,63 @@
+// How entities hold other entities: by references to those owned elsewhere, and as the owner of their
+// children. Both are a Ptr<Entity> underneath, so that code without types can read them.
+#pragma once
+
+#include "nyx/Counted.h"
+
+namespace Nyx {
+
+class Entity;
+
+template <class T>
+class Reference : public Ptr<Entity> {
+ public:
+  Reference() = default;
+  Reference(Ptr<T> const& to) : Ptr<Entity>(const_cast<std::remove_const_t<T>*>(to.get())) {}
+  operator Ptr<T>() const { return static_cast<T*>(get()); }
+};
+
+void orphan(Entity& child);
+
+// The one owner of a child, which loses its parent when it is let go, however that happens.
+template <class T>
+class Owned : public Ptr<Entity> {
+ public:
+  Owned() = default;
+  Owned(Ptr<T> const& child) : Ptr<Entity>(child) {}
+  Owned(Owned&&) = default;
+  Owned& operator=(Owned&& other) {
+    Ptr<Entity> old(*this);
+    Ptr<Entity>::operator=(std::move(other));
+    if (old) orphan(*old);
+    return *this;
+  }
+  ~Owned() {
+    if (*this) orphan(**this);
+  }
+  operator Ptr<T>() const { return static_cast<T*>(get()); }
+};
+
+// What callers get for what a collection holds.
+template <class V>
+struct Held {
+  using Type = V;
+};
+template <class T>
+struct Held<Reference<T>> {
+  using Type = Ptr<T>;
+};
+template <class T>
+struct Held<Owned<T>> {
+  using Type = Ptr<T>;
+};
+
+// Where code without types finds a value.
+template <class V>
+void* valueAddress(V const& value) {
+  if constexpr (std::is_base_of_v<Ptr<Entity>, V>)
+    return const_cast<Ptr<Entity>*>(static_cast<Ptr<Entity> const*>(&value));
+  else
+    return const_cast<V*>(&value);
+}
+
+}  // namespace Nyx

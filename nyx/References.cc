@@ -1,0 +1,105 @@
+// References to entities: their text is the way from the root of the entity's tree.
+#include "nyx/Dir.h"
+#include "nyx/Tables.h"
+
+namespace Nyx {
+
+namespace {
+
+// A step from an entity to one of its children: .attribute or .attribute[key]
+struct Step {
+  std::string attribute;
+  std::string key;
+  bool hasKey = false;
+};
+
+// The text up to the bracket that closes it; quoted brackets do not.
+std::string keyText(TextReader& from) {
+  std::string text;
+  while (!from.startsWith(']')) {
+    if (from.startsWith('\'') || from.startsWith('"'))
+      printQuoted(from.quoted(), text);
+    else
+      text += from.character();
+  }
+  return text;
+}
+
+std::vector<Step> steps(TextReader& from) {
+  std::vector<Step> way;
+  while (from.accept(".")) {
+    Step& step = way.emplace_back();
+    while (from.startsWithWord()) step.attribute += from.character();
+    if (!from.accept("[")) continue;
+    step.hasKey = true;
+    step.key = keyText(from);
+    from.need("]");
+  }
+  return way;
+}
+
+Entity* child(Entity& parent, Step const& step) {
+  NyxAttr const* a = parent.fwkType()->attribute(step.attribute);
+  if (!a || !a->ownsEntities() || a->isCollection() != step.hasKey) return nullptr;
+  void const* held = a->field(&parent);
+  if (step.hasKey) {
+    Value key(*a->keyType);
+    parseWhole(*a->keyType, key.get(), step.key);
+    held = static_cast<Collection const*>(held)->find(key.get());
+  }
+  return held ? static_cast<Ptr<Entity> const*>(held)->get() : nullptr;
+}
+
+Entity* follow(Entity* from, std::vector<Step> const& way) {
+  for (Step const& step : way)
+    if (from) from = child(*from, step);
+  return from;
+}
+
+void print(NyxType const&, void const* value, std::string& to) {
+  Ptr<Entity> const& entity = *static_cast<Ptr<Entity> const*>(value);
+  to += entity ? entity->fullName().str() : "None";
+}
+
+// Several roots may share a name: the first way that leads to an entity of the type counts.
+void parse(NyxType const& type, void* value, TextReader& from) {
+  Ptr<Entity>& result = *static_cast<Ptr<Entity>*>(value);
+  result = nullptr;
+  from.skipBlanks();
+  if (from.accept("None")) return;
+  std::string const root = from.quoted();
+  std::vector<Step> const way = steps(from);
+  Entity* found = nullptr;
+  for (Dir* dir : Dir::all())
+    for (Ptr<Entity> const& entity : dir->entities())
+      if (entity->name() == Name(root))
+        if (Entity* end = follow(entity.get(), way); end && (!found || !found->fwkType()->isA(type)))
+          found = end;
+  if (found && !found->fwkType()->isA(type))
+    throwRangeException("cannot convert " + found->fullName().str() + " of type " +
+                        found->fwkType()->fullName() + " to " + type.fullName());
+  result = found;
+}
+
+}  // namespace
+
+constinit Operations const kReferenceOperations =
+    operationsOf<Ptr<Entity>>({print, parse, writeReference, readReference});
+
+String8 Entity::fullName() const {
+  if (!parent_) return valueToStrep(name_);
+  NyxAttr const& place = *parentAttr();
+  std::string way = parent_->fullName().str() + "." + place.name;
+  if (place.isCollection()) {
+    NyxAttr const* key = fwkType()->attribute(place.keyAttribute);
+    way += '[';
+    if (key)
+      key->type.operations.print(key->type, key->field(const_cast<Entity*>(this)), way);
+    else
+      printQuoted(name_, way);
+    way += ']';
+  }
+  return way;
+}
+
+}  // namespace Nyx

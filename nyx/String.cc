@@ -1,0 +1,27 @@
+#include "nyx/String.h"
+
+#include <cstring>
+#include <new>
+#include <ostream>
+
+namespace Nyx {
+
+Text::Text(std::string_view text) {
+  if (text.empty()) return;
+  shared_ = new (::operator new(sizeof(Shared) + text.size() + 1)) Shared{{}, text.size()};
+  std::memcpy(shared_->characters(), text.data(), text.size());
+  shared_->characters()[text.size()] = 0;
+  shared_->references.inc();
+}
+
+void Text::release() { ::operator delete(shared_); }
+
+U32 Text::hash() const {  // FNV-1a: the same in every process
+  U32 hash = 2166136261;
+  for (char c : std::string_view(*this)) hash = (hash ^ U8(c)) * 16777619;
+  return hash;
+}
+
+std::ostream& operator<<(std::ostream& to, Text const& text) { return to << std::string_view(text); }
+
+}  // namespace Nyx
