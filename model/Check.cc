@@ -166,10 +166,11 @@ class Checker {
     }
   }
 
-  // Each step down from the first type has 128 ids of its own, of which the framework keeps two.
+  // Each step down from the first type has 128 ids of its own, of which the framework keeps two. A wrapper's
+  // value takes one before its constants.
   void numberMembers(Type& type) {
     int const firstId = 128 * (static_cast<int>(lineage(type).size()) - 1);
-    int next = firstId + 2;
+    int next = firstId + (type.kind == Type::Kind::wrapper ? 3 : 2);
     for (Member& member : type.members) {
       if (member.id == 0) member.id = next;
       if (member.id < next || member.id >= firstId + 130)

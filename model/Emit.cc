@@ -116,28 +116,35 @@ inline {E} {E}Instance(Nyx::String const& name) { return {E}(Nyx::enumeratorNumb
                                                 {{"E", e.name}, {"enumerators", enumerators}});
 }
 
+// Of an unsigned type: 0xff for U8.
+std::string highestOf(Type const& number) {
+  int const bits = std::stoi(number.name.substr(1));
+  return "0x" + std::string(bits / 4, 'f');
+}
+
 std::string TypeEmitter::wrapperDeclaration() const {
   Type const& held = *type_.wrapped;
-  bool const isNumber = held.name[0] == 'U';
+  bool const isUnsigned = held.name[0] == 'U';
   std::string constants, bounds;
   for (Member const& m : type_.members) constants += memberDeclarations(m);
   auto bound = [&](Expression const& e) {
     return (e[0].kind == Operand::Kind::member ? class_ + "::" : "") + cppExpression(e, type_);
   };
-  if (!type_.lowest.empty()) bounds = " < " + bound(type_.lowest);
-  if (!type_.highest.empty()) bounds += (bounds.empty() ? "" : " or") + (" > " + bound(type_.highest));
-  std::string const constructor = bounds.empty()
-                                      ? "  explicit {C}({param} value) : value_(value) {}\n"
-                                      : "  explicit {C}(U64 value)\n      : value_(Nyx::within(value, {low}, "
-                                        "{high}, \"{C}::value{bounds} not "
-                                        "allowed\")) {}\n";
+  std::string const highest = !isUnsigned             ? ""
+                              : type_.highest.empty() ? highestOf(held)
+                                                      : cppExpression(type_.highest, type_);
+  if (!type_.lowest.empty()) bounds = " < " + bound(type_.lowest) + " or";
+  bounds += " > " + (type_.highest.empty() ? highest : bound(type_.highest));
+  std::string const constructor = isUnsigned ? "  explicit {C}(U64 value)\n      : value_(Nyx::within(value, "
+                                               "{low}, {high}, \"{C}::value{bounds} not allowed\")) {}\n"
+                                             : "  explicit {C}({param} value) : value_(value) {}\n";
   return fill(
       "class {C} {\n public:\n{constants}  {C}() = default;\n" + constructor +
           R"(  {C}(Nyx::String::IteratorConst& it, Nyx::String::IteratorConst const& end) { Nyx::parse(it, end, *this); }
   {C}(Nyx::NboAttrLog::In* in, Nyx::StreamBogon) { Nyx::read(*in, *this); }
 
   {held} value() const { return value_; }
-  bool operator==({C} const&) const = default;
+{hash}  bool operator==({C} const&) const = default;
 {order}
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
@@ -150,10 +157,12 @@ std::string TypeEmitter::wrapperDeclaration() const {
       {{"constants", constants},
        {"order",
         type_.ordered || held.name == "double" ? "  auto operator<=>({C} const&) const = default;\n" : ""},
+       {"hash",
+        type_.ordered && held.name != "double" ? "  U32 hash() const { return Nyx::hashOf(value_); }\n" : ""},
        {"param", passed(held, type_.nameSpace)},
        {"held", name(held)},
        {"low", type_.lowest.empty() ? "0" : cppExpression(type_.lowest, type_)},
-       {"high", isNumber && !type_.highest.empty() ? cppExpression(type_.highest, type_) : "~0ull"},
+       {"high", highest},
        {"bounds", bounds},
        {"initial", cppExpression(type_.initial, type_)},
        {"C", class_}});
@@ -725,10 +734,11 @@ std::string inNamespaces(Model const& model, File const& file, std::string const
     if (part.starts_with("#include")) {
       close();
       open.clear();
-    } else if (type->nameSpace != open) {
+    } else if (type->nameSpace != open || text.empty()) {
       close();
       open = type->nameSpace;
-      if (!open.empty()) text += "namespace " + open + " {\n" + opening + "\n";
+      if (!open.empty()) text += "namespace " + open + " {\n";
+      text += opening + "\n";
     }
     text += part;
   }

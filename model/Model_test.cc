@@ -157,6 +157,7 @@ TEST(Model, GivesEveryMemberItsIdAndEveryTypeItsConstructorArguments) {
   } const cases[] = {
       {"Hardware::Diradu::DedoduvSerdesId", "warpCoreId laneId ", "hash", 4},
       {"ZezuduZeduded::MmuEgressQueueConfig", "qid ", "qid", 130},  // a derived value
+      {"SchanAccel::FapId", "", "min", 3},                          // behind the number itself
       {"Hardware::Diradu::DbgCounter", "id kreelIndex name debugType description ", "name", 258},
       {"Inventory::DedoduvFabricPort",
        "portId warpCore intfName unit modelName hardwareRev driverCurrentRetry ", "connector", 388},
