@@ -136,10 +136,23 @@ Name Entity::NotifieeConst::name() const { return notifier_ ? notifier_->name() 
 
 void orphan(Entity& child) { child.parentIs(nullptr); }
 
+static U32 orphans = 0;
+U32 Entity::orphanCount() { return orphans; }
+
 void Entity::parentIs(Entity* parent) {
   if (parent == parent_) return;
   parent_ = parent;
   handleParent();
+  if (parent) return;
+  ++orphans;
+  // The peers' trees do not have it any more: its adapters take themselves off.
+  while (firstReactor_ && firstReactor_->isStreamAdapter()) Ptr<NotifieeConst>(firstReactor_)->onParent();
+}
+
+bool Entity::hasLeftTree() const {
+  Entity const* top = this;
+  while (top->parent_) top = top->parent_;
+  return top->parentAttrId_;  // it had a parent once
 }
 
 void Entity::deleteChildren(NyxAttr const& a) {

@@ -8,6 +8,8 @@
 
 namespace Nyx {
 
+class AttrLog;
+class StreamAdapter;
 struct ReactorClass;
 
 class Entity : public PtrInterface {
@@ -29,6 +31,13 @@ class Entity : public PtrInterface {
 
   U32 version() const { return version_; }    // counts the changes
   U32 accesses() const { return accesses_; }  // counts the reads of attributes
+
+  // The stream adapter that the entity has on that attribute log.
+  StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
+  // Whether the entity, or something above it, has lost its parent.
+  bool hasLeftTree() const;
+  // How many entities of the process have lost their parent so far.
+  static U32 orphanCount();
 
   // Tells the reactors that the last reference has gone.
   void zeroReferencesIs(bool);

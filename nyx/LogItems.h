@@ -3,51 +3,78 @@
 
 #include <bit>
 #include <cstring>
-#include <vector>
+#include <memory>
 
 #include "nyx/Error.h"
 #include "nyx/String.h"
 
 namespace Nyx {
 
-// A record that cannot be read or, while it is written, has to be begun once more.
+// A record that is not what it should be, or one that has to be begun once more.
 class AttrLogRecordException : public Exception {
   using Exception::Exception;
 };
 
 template <class Number>
-Number networkOrder(Number value) {
+Number networkOrder(Number bits) {
   static_assert(std::endian::native == std::endian::little);
-  if constexpr (sizeof value == 2) return __builtin_bswap16(value);
-  if constexpr (sizeof value == 4) return __builtin_bswap32(value);
-  if constexpr (sizeof value == 8) return __builtin_bswap64(value);
-  return value;
+  if constexpr (sizeof bits == 2) return __builtin_bswap16(bits);
+  if constexpr (sizeof bits == 4) return __builtin_bswap32(bits);
+  if constexpr (sizeof bits == 8) return __builtin_bswap64(bits);
+  return bits;
 }
+
+template <class T>
+concept LogNumber = std::is_arithmetic_v<T>;
+
+template <LogNumber T>
+using BitsOf =
+    std::conditional_t<sizeof(T) == 1, U8,
+                       std::conditional_t<sizeof(T) == 2, U16, std::conditional_t<sizeof(T) == 4, U32, U64>>>;
+
+// Bytes that wait: written at the end, taken from the start.
+class ByteQueue {
+ public:
+  char const* data() const { return bytes_.get() + from_; }
+  char* data() { return bytes_.get() + from_; }
+  std::size_t size() const { return to_ - from_; }
+  // Room for so many bytes behind the last one; they count once they are added.
+  char* room(std::size_t size) {
+    if (capacity_ - to_ < size) makeRoom(size);
+    return bytes_.get() + to_;
+  }
+  void add(std::size_t size) { to_ += size; }
+  void take(std::size_t size) {
+    from_ += size;
+    if (from_ == to_) from_ = to_ = 0;
+  }
+  void cut(std::size_t size) { to_ = from_ + size; }  // keeps the first ones
+
+ private:
+  void makeRoom(std::size_t size);
+  std::unique_ptr<char[]> bytes_;
+  std::size_t capacity_ = 0, from_ = 0, to_ = 0;
+};
 
 class ItemWriter {
  public:
-  template <class Number>
-  requires std::is_arithmetic_v<Number>
-  void put(Number value) {
-    if constexpr (std::is_same_v<Number, double>) {
-      put(std::bit_cast<U64>(value));
-    } else {
-      std::make_unsigned_t<std::conditional_t<std::is_same_v<Number, bool>, U8, Number>> bits = value;
-      bits = networkOrder(bits);
-      append(&bits, sizeof bits);
-    }
+  template <LogNumber T>
+  void put(T value) {
+    BitsOf<T> const bits = networkOrder(std::bit_cast<BitsOf<T>>(value));
+    std::memcpy(bytes_.room(sizeof bits), &bits, sizeof bits);
+    bytes_.add(sizeof bits);
+  }
+  void putBytes(std::string_view bytes) {
+    std::memcpy(bytes_.room(bytes.size()), bytes.data(), bytes.size());
+    bytes_.add(bytes.size());
   }
   void put(Text const& text) {
     put(U32(text.size()));
-    append(text.data(), text.size());
+    putBytes(text);
   }
 
  protected:
-  void append(void const* from, std::size_t size) {
-    char const* bytes = static_cast<char const*>(from);
-    bytes_.insert(bytes_.end(), bytes, bytes + size);
-  }
-  std::vector<char> bytes_;
+  ByteQueue bytes_;
 };
 
 // Reads items up to the end that it was given, never beyond.
@@ -55,30 +82,29 @@ class ItemReader {
  public:
   ItemReader(char const* from, char const* end) : at_(from), end_(end) {}
 
-  template <class Number>
-  requires std::is_arithmetic_v<Number> Number next() {
-    if constexpr (std::is_same_v<Number, double>) {
-      return std::bit_cast<double>(next<U64>());
-    } else if constexpr (std::is_same_v<Number, bool>) {
-      return next<U8>() != 0;
-    } else {
-      std::make_unsigned_t<Number> bits;
-      std::memcpy(&bits, take(sizeof bits), sizeof bits);
-      return Number(networkOrder(bits));
-    }
+  template <LogNumber T>
+  T next() {
+    BitsOf<T> bits;
+    std::memcpy(&bits, nextBytes(sizeof bits), sizeof bits);
+    if constexpr (std::is_same_v<T, bool>)
+      return bits != 0;
+    else
+      return std::bit_cast<T>(networkOrder(bits));
   }
   template <class T>
   requires std::is_base_of_v<Text, T> T next() {
     U32 const size = next<U32>();
-    return std::string_view(take(size), size);
+    return std::string_view(nextBytes(size), size);
   }
-  std::size_t left() const { return end_ - at_; }
-
- private:
-  char const* take(std::size_t size) {
+  char const* nextBytes(std::size_t size) {
     if (size > left()) throw AttrLogRecordException("a record ends within an item");
     return std::exchange(at_, at_ + size);
   }
+  std::size_t left() const { return end_ - at_; }
+  char const* position() const { return at_; }
+  void positionIs(char const* at) { at_ = at; }
+
+ protected:
   char const* at_;
   char const* end_;
 };

@@ -1,4 +1,7 @@
-// The two ends of an attribute log.
+// The two directions of an attribute log, as sequences of records.
+//
+// A record is its length (32 bits), a header, transaction token 1, the body and transaction token 3. Whatever
+// the header says, the length tells where the next record starts.
 #pragma once
 
 #include "nyx/LogItems.h"
@@ -6,17 +9,99 @@
 
 namespace Nyx {
 
+class AttrLog;
+
 struct StreamBogon {};  // tells the constructor that reads a log from the others
+
+// A received reference to an entity of another type than declared.
+class AttrLogEntityException : public Exception {
+  using Exception::Exception;
+};
 
 namespace NboAttrLog {
 
-class Out : public PtrInterface, public ItemWriter {};
+struct MsgHeader {
+  U64 entityId = 0;
+  AttributeId attributeId = 0;  // negated for a removal
+  bool isOpen = true;           // does not state the body's length
+  U32 length = 0;
+  U32 kind = 0;
+};
+constexpr std::size_t kHeaderSize = 8 + 4 + 1 + 4 + 4 + 1;  // ends with a byte that is always 0
+constexpr std::size_t kFrameSize = 4 + kHeaderSize + 2;     // a record without its body
 
-class In : public PtrInterface, public ItemReader {
-  using ItemReader::ItemReader;
+// The record's kind where the attribute id alone does not tell it.
+constexpr U32 kChildCreation = 0x97;
+enum class Marker : U32 { begin = 0x100, abort = 0x101, end = 0x102 };
+
+constexpr AttributeId kSyncMode = 0x87;
+constexpr AttributeId kWholeEntity = 0x88;
+constexpr AttributeId kEnvelope = 0x90;
+
+class Out : public PtrInterface, public ItemWriter {
+ public:
+  explicit Out(AttrLog* log = nullptr) : log_(log) {}
+
+  // Begins a record. It is on the log once it has been ended; one that was not is dropped here.
+  void nextHeaderIs(MsgHeader const& header) {
+    bytes_.cut(written_);
+    char* at = bytes_.room(kFrameSize) + 4;
+    auto store = [&at](auto value) {
+      value = networkOrder(value);
+      std::memcpy(at, &value, sizeof value);
+      at += sizeof value;
+    };
+    store(header.entityId);
+    store(header.attributeId);
+    store(U8(header.isOpen));
+    store(header.length);
+    store(header.kind);
+    store(U8(0));
+    store(kStart);
+    bytes_.add(kFrameSize - 1);
+  }
+  void end() {
+    put(kEnd);
+    U32 const size = networkOrder(U32(bytes_.size() - written_ - 4));
+    std::memcpy(bytes_.data() + written_, &size, 4);
+    written_ = bytes_.size();
+    ++count_;
+  }
+  U64 count() const { return count_; }  // of records written so far
+
+  // Written records that have not been taken yet.
+  std::string_view records() const { return {bytes_.data(), written_}; }
+  void take(std::size_t size) {
+    bytes_.take(size);
+    written_ -= size;
+  }
+
+  // The id of an entity on this log, 0 for null.
+  U64 entityId(Entity const* entity) const;
+
+  static constexpr U8 kStart = 1, kEnd = 3;  // transaction tokens
+
+ private:
+  AttrLog* log_;
+  std::size_t written_ = 0;
+  U64 count_ = 0;
 };
 
-template <class T>
+// Reads one record's body.
+class In : public PtrInterface, public ItemReader {
+ public:
+  In(char const* from, char const* end, AttrLog* log = nullptr) : ItemReader(from, end), log_(log) {}
+
+  // Null for id 0, and for an entity that is not there any more.
+  Entity* nextEntity(NyxType const& type);
+  U64 nextEntityId();
+  U64 nextNewId();  // of an entity that the peer has
+
+ private:
+  AttrLog* log_;
+};
+
+template <Modelled T>
 Ptr<Out> const& operator<<(Ptr<Out> const& to, T const& value) {
   typeOf<T>().operations.write(typeOf<T>(), &value, *to);
   return to;

@@ -104,6 +104,14 @@ struct NyxAttr {
   bool notifies() const { return isStored() && is(changeable); }
 };
 
+// What the creator of an owned child takes: the child's name, where that is not made from the key, and the
+// arguments of its constructor.
+struct CreatorArgument {
+  char const* name;
+  NyxType const& type;
+  NyxAttr const* attribute;  // of the child; null for its name
+};
+
 enum class TypeKind : U8 { builtin, enumeration, value, counted, entity };
 
 class NyxType {
@@ -162,7 +170,8 @@ class Value {
   Value(NyxType const& type, void const* from) : type_(type), at_(place()) {
     type.operations.copy(at_, from);
   }
-  Value(Value const&) = delete;
+  Value(Value const& other) : Value(other.type_, other.at_) {}
+  Value& operator=(Value const&) = delete;
   ~Value() {
     type_.operations.destroy(at_);
     if (at_ != near_) ::operator delete(at_);
@@ -214,6 +223,14 @@ constexpr NyxType const& typeOf() {
     return T::nyxType;
   else
     return nyxTypeOf(Tag<T>());
+}
+
+// Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.
+template <class F>
+void eachCreatorArgument(NyxAttr const& owner, F&& f) {
+  bool const isNamedByKey = owner.isCollection() && std::string_view(owner.keyAttribute) != "name";
+  if (owner.type.isNamed && !isNamedByKey) f(CreatorArgument{"name", typeOf<Name>(), nullptr});
+  owner.type.eachArgument([&](NyxAttr const& a) { f(CreatorArgument{a.name, a.type, &a}); });
 }
 
 }  // namespace Nyx

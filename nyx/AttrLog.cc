@@ -1,0 +1,461 @@
+#include "nyx/AttrLog.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace Nyx {
+
+using namespace NboAttrLog;
+
+namespace {
+
+constexpr std::size_t kLongestRecord = 256 << 20;
+
+// Each end sees its own ids as even and the other's as odd. 0 is no entity, 1 the connection itself.
+U64 fromPeer(U64 id) { return id < 2 ? id : id ^ 1; }
+
+template <class F>
+void eachChild(Entity& entity, F&& f) {
+  for (NyxType const* type = entity.fwkType(); type; type = type->base)
+    for (NyxAttr const& a : type->attributes) {
+      if (!a.ownsEntities()) continue;
+      void* const held = a.field(&entity);
+      if (a.isCollection()) {
+        auto const& children = *static_cast<Collection const*>(held);
+        for (auto at = children.first(); at; at = children.behind(at.key))
+          f(*static_cast<Ptr<Entity> const*>(at.value));
+      } else {
+        f(*static_cast<Ptr<Entity> const*>(held));
+      }
+    }
+}
+
+}  // namespace
+
+AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
+    : options_(std::move(options)), arrivals_(std::move(arrivals)), out_(new Out(this)) {}
+
+AttrLog::~AttrLog() {
+  if (peer_) peer_->peer_ = nullptr;
+  roots_.clear();
+  while (!adapters_.empty()) release(*Ptr<StreamAdapter>(adapters_.begin()->second));
+}
+
+// ---- Entities on the log
+
+StreamAdapter* AttrLog::adapter(Entity const& entity) const {
+  StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
+  return adapter && adapter->entityId_ ? adapter : nullptr;
+}
+
+Entity* AttrLog::entity(U64 id) const {
+  auto const found = adapters_.find(id);
+  return found == adapters_.end() ? nullptr : found->second->entity();
+}
+
+std::optional<U64> AttrLog::reference(Entity const* entity) const {
+  if (!entity) return 0;
+  if (StreamAdapter const* const adapter = this->adapter(*entity)) return adapter->entityId_;
+  if (entity->hasLeftTree()) return 0;
+  return std::nullopt;
+}
+
+bool AttrLog::knowsArguments(Entity const& entity) const {
+  bool known = true;
+  entity.fwkType()->eachArgument([&](NyxAttr const& a) {
+    if (a.refersToEntities())
+      known &= reference(static_cast<Ptr<Entity> const*>(a.field(const_cast<Entity*>(&entity)))->get())
+                   .has_value();
+  });
+  return known;
+}
+
+StreamAdapter& AttrLog::attach(Entity& entity, U32 flags, U64 id) {
+  Ptr<StreamAdapter> adapter = entity.nyxStreamAdapter(*this);
+  if (!adapter) adapter = new StreamAdapter(entity, *this, flags, id);
+  if (adapter->entityId_ != id) {
+    adapters_.erase(adapter->entityId_);
+    adapter->entityId_ = id;
+    adapter->flowIn_.reset();
+  }
+  adapters_[id] = adapter;
+  ++idsGiven_;
+  adapter->flags_ = flags;
+  adapter->wantPass();
+  return *adapter;
+}
+
+void AttrLog::detach(Entity& entity) {
+  if (Ptr<StreamAdapter> adapter = entity.nyxStreamAdapter(*this)) {
+    if (adapter->isRoot_) leave(*adapter);
+    release(*adapter);
+  }
+  eachChild(entity, [this](Ptr<Entity> const& child) {
+    if (child) detach(*child);
+  });
+}
+
+void AttrLog::release(StreamAdapter& adapter) {
+  adapters_.erase(adapter.entityId_);
+  adapter.log_ = nullptr;
+  adapter.notifierIs(nullptr);
+}
+
+// ---- Roots
+
+void AttrLog::join(Ptr<Entity> const& root) {
+  if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
+  if (root->nyxStreamAdapter(*this)) return;
+  Ptr<StreamAdapter> adapter = new StreamAdapter(*root, *this, 0, 0);
+  adapter->isRoot_ = true;
+  roots_.push_back({adapter});
+}
+
+void AttrLog::leave(Ptr<Entity> const& root) {
+  StreamAdapter const* const adapter = root->nyxStreamAdapter(*this);
+  if (adapter && adapter->isRoot_) detach(*root);
+}
+
+void AttrLog::leave(StreamAdapter& root) {
+  if (root.entityId_)
+    roots_.push_back({nullptr, root.entityId_});
+  else
+    std::erase_if(roots_, [&](Root const& r) { return r.coming == &root; });
+}
+
+// A root that waits for an entity id lets the others pass.
+bool AttrLog::sendRoots() {
+  bool hasSent = false;
+  for (std::size_t i = 0; i < roots_.size() && hasRoom();) {
+    if (!sendRoot(roots_[i])) {
+      ++i;
+      continue;
+    }
+    roots_.erase(roots_.begin() + i);
+    hasSent = true;
+    i = 0;  // those before it may have waited for its id
+  }
+  return hasSent;
+}
+
+bool AttrLog::sendRoot(Root const& root) {
+  if (!root.coming) {
+    out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
+    out_->put(root.goneId);
+    out_->end();
+    return true;
+  }
+  Entity& entity = *root.coming->entity();
+  if (!knowsArguments(entity)) return false;
+  attach(entity, rootFlags(), newEntityId());
+  root.coming->doSerializeOrphan();
+  return true;
+}
+
+U32 AttrLog::rootFlags() const {
+  U32 flags = StreamAdapter::sendEnable;
+  if (options_.isDeferred) flags |= StreamAdapter::deferred;
+  if (options_.alwaysDefer) flags |= StreamAdapter::alwaysDefer;
+  return flags;
+}
+
+// The names of the type and of those that it derives from let an older peer make what it knows of the entity.
+void StreamAdapter::doSerializeOrphan() {
+  Out& out = log_->out();
+  NyxType const& type = *entity_->fwkType();
+  std::vector<std::string> names;
+  for (NyxType const* t = &type; t != &Entity::nyxType; t = t->base) names.push_back(t->fullName());
+
+  out.nextHeaderIs({.entityId = 1, .attributeId = kWholeEntity});
+  out.put(U8(names.size()));
+  for (std::string const& name : names) out.put(String8(name));
+  out.put(entityId_);
+  if (type.isNamed) out.put(entity_->name());
+  type.eachArgument([&](NyxAttr const& a) {
+    entity_->nyxAccessed();
+    a.type.operations.write(a.type, a.field(entity_), out);
+  });
+  out.end();
+  doThis();
+}
+
+// ---- Passes
+
+U32 AttrLog::events() const { return idsGiven_ + Entity::orphanCount(); }
+
+bool AttrLog::mayGoOn() {
+  if (recordsSeen_ != out_->count()) {
+    recordsSeen_ = out_->count();
+    isStopped_ = !continueFlowOut();
+  }
+  return !isStopped_;
+}
+
+void AttrLog::wantPass(StreamAdapter& adapter) {
+  if (std::exchange(adapter.flowOut_->isWanted, true)) return;
+  waiting_.erase(&adapter);
+  wanted_.push_back(&adapter);
+}
+
+// The next one that has something to send which may go out. At last come those that hold an end marker back
+// for an entity that nobody seems to join.
+Ptr<StreamAdapter> AttrLog::nextFlowOut() {
+  isLast_ = false;
+  if (wanted_.empty())
+    for (Ptr<StreamAdapter> const& adapter : std::vector(waiting_.begin(), waiting_.end()))
+      if (adapter->flowOut_->eventsSeen != events()) wantPass(*adapter);
+  if (!wanted_.empty()) {
+    Ptr<StreamAdapter> next = wanted_.front();
+    wanted_.pop_front();
+    return next;
+  }
+  for (Ptr<StreamAdapter> const& adapter : waiting_)
+    if (adapter->flowOut_->holdsEndMarker()) {
+      isLast_ = true;
+      return adapter;
+    }
+  return nullptr;
+}
+
+void AttrLog::runPass(StreamAdapter& adapter) {
+  if (!adapter.flowOut_) return;
+  FlowOut& flow = *adapter.flowOut_;
+  flow.isWanted = false;
+  if (adapter.isSilent()) return;  // asks again when it may speak
+  AttributeId const from = flow.from;
+  flow.eventsSeen = events();
+  isStopped_ = false;
+  recordsSeen_ = out_->count();
+  AttributeId const next = adapter.handleAttrFlowOut(from);
+  if (!flow.hasDirtyAttributes()) {
+    waiting_.erase(&adapter);
+    adapter.flowOut_.reset();
+    return;
+  }
+  flow.from = isStopped_ ? next : 0;
+  if (isStopped_ || from != 0)
+    wantPass(adapter);
+  else
+    waiting_.insert(&adapter);
+}
+
+bool AttrLog::run() {
+  if (std::exchange(isRunning_, true)) return false;
+  struct Running {
+    bool& is;
+    ~Running() { is = false; }
+  } const running{isRunning_};
+
+  bool hasMoved = applyAll();
+  for (bool isMoving = true; isMoving && hasRoom(); hasMoved |= isMoving) {
+    isMoving = sendRoots();
+    if (!hasRoom()) break;
+    if (Ptr<StreamAdapter> const next = nextFlowOut()) {
+      runPass(*next);
+      isMoving = true;
+    }
+  }
+  return hasMoved;
+}
+
+// ---- Receiving
+
+// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
+// applied.
+bool AttrLog::applyAll() {
+  bool hasApplied = false;
+  for (std::size_t size; !isBroken_ && (size = nextRecordSize(input())); hasApplied = true) {
+    try {
+      apply(input().substr(4, size - 4));
+    } catch (std::exception const& error) {
+      if (options_.onRefused) options_.onRefused(error);
+    }
+    if (peer_)
+      peer_->sent(size);
+    else
+      in_.take(size);
+  }
+  return hasApplied;
+}
+
+std::string_view AttrLog::input() const {
+  return peer_ ? peer_->output() : std::string_view(in_.data(), in_.size());
+}
+
+// 0 when it has not come whole.
+std::size_t AttrLog::nextRecordSize(std::string_view bytes) {
+  if (bytes.size() < 4) return 0;
+  std::size_t const size = 4 + ItemReader(bytes.data(), bytes.data() + 4).next<U32>();
+  isBroken_ = size > kLongestRecord;
+  return size <= bytes.size() && !isBroken_ ? size : 0;
+}
+
+void AttrLog::apply(std::string_view record) {
+  ItemReader header(record.data(), record.data() + record.size());
+  MsgHeader h;
+  h.entityId = fromPeer(header.next<U64>());
+  h.attributeId = header.next<AttributeId>();
+  h.isOpen = header.next<bool>();
+  h.length = header.next<U32>();
+  h.kind = header.next<U32>();
+  header.next<U8>();
+  if (header.next<U8>() != Out::kStart || !header.left() || U8(record.back()) != Out::kEnd)
+    throw AttrLogRecordException("a record without its tokens");
+  In in(header.position(), record.data() + record.size() - 1, this);
+
+  if (h.entityId == 1) return applyRoot(h.attributeId, in);
+  auto const found = adapters_.find(h.entityId);
+  if (found == adapters_.end()) return;  // the entity has gone while the record was under way
+  Ptr<StreamAdapter> const adapter = found->second;
+  if (h.kind >= U32(Marker::begin) && h.kind <= U32(Marker::end))
+    adapter->handleAttrTransaction(h.attributeId, Marker(h.kind));
+  else
+    adapter->handleAttrDeserialization(h, in);
+}
+
+void AttrLog::applyRoot(AttributeId id, In& in) {
+  if (id == -kWholeEntity) {
+    U64 const gone = in.nextEntityId();
+    auto const found = adapters_.find(gone);
+    if (found == adapters_.end()) return;
+    Ptr<Entity> const entity = found->second->entity();
+    if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
+    detach(*entity);
+    arrivals_->entityDel(entity);
+    return;
+  }
+  if (id != kWholeEntity) throw AttrLogRecordException("an unknown record of the connection");
+  if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
+  NyxType const* type = nullptr;
+  for (U8 names = in.next<U8>(); names--;) {
+    String8 const name = in.next<String8>();
+    if (!type) type = NyxType::type(name);
+  }
+  if (!type || type->kind != TypeKind::entity) throw AttrLogRecordException("an entity of an unknown type");
+  U64 const entityId = in.nextNewId();
+  if (entity(entityId)) throw AttrLogRecordException("the id of a new entity is in use");
+  arrive(*type, in, entityId);
+}
+
+void AttrLog::arrive(NyxType const& type, In& in, U64 id) {
+  std::deque<Value> values;
+  std::vector<void const*> arguments;
+  auto const read = [&](NyxType const& of) {
+    Value& value = values.emplace_back(of);
+    of.operations.read(of, value.get(), in);
+    arguments.push_back(value.get());
+  };
+  if (type.isNamed) read(typeOf<Name>());
+  type.eachArgument([&](NyxAttr const& a) { read(a.type); });
+
+  if (Ptr<Entity> const left = leftover(type, arguments)) {
+    attach(*left, rootFlags(), id);
+    return;
+  }
+  Ptr<Entity> entity;
+  type.make(arguments.data(), &entity);
+  attach(*entity, rootFlags(), id);
+  arrivals_->entityIs(entity);
+}
+
+// What an earlier connection has left of such an entity goes on when its constant arguments are the same,
+// else it makes room for the new one.
+Ptr<Entity> AttrLog::leftover(NyxType const& type, std::vector<void const*> const& arguments) {
+  Name const name = type.isNamed ? *static_cast<Name const*>(arguments[0]) : Name();
+  auto const eachArgument = [&](auto&& f) {
+    auto argument = arguments.begin() + type.isNamed;
+    type.eachArgument([&](NyxAttr const& a) { f(a, *argument++); });
+  };
+  Ptr<Entity> other;
+  for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
+    if (old->fwkType() != &type || old->name() != name || old->nyxStreamAdapter(*this)) continue;
+    bool isSame = true;
+    eachArgument([&](NyxAttr const& a, void const* argument) {
+      isSame &= a.is(changeable) || a.type.operations.equal(a.field(old.get()), argument);
+    });
+    if (isSame) {
+      eachArgument([&](NyxAttr const& a, void const* argument) {
+        if (a.is(changeable)) a.set(old.get(), &argument, nullptr);
+      });
+      return old;
+    }
+    if (!other) other = old;
+  }
+  if (other) arrivals_->entityDel(other);
+  return nullptr;
+}
+
+// ---- Transport
+
+void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
+  a->peer_ = b.get();
+  b->peer_ = a.get();
+}
+
+void AttrLog::received(std::string_view bytes) {
+  std::memcpy(in_.room(bytes.size()), bytes.data(), bytes.size());
+  in_.add(bytes.size());
+}
+
+bool AttrLog::pump(int in, int out) {
+  constexpr std::size_t kChunk = 64 * 1024;
+  auto const isOpen = [](ssize_t moved) {
+    return moved > 0 || (moved < 0 && (errno == EAGAIN || errno == EINTR));
+  };
+  for (;;) {
+    ssize_t const got = ::read(in, in_.room(kChunk), kChunk);
+    if (got > 0) in_.add(got);
+    run();
+    while (hasOutput()) {
+      ssize_t const put = ::write(out, output().data(), output().size());
+      if (!isOpen(put)) return false;
+      if (put < 0) break;
+      sent(put);
+      run();
+    }
+    if (got < ssize_t(kChunk)) return isOpen(got) && !isBroken_;
+  }
+}
+
+// ---- Items
+
+U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(entity).value_or(0) : 0; }
+
+U64 In::nextEntityId() { return fromPeer(next<U64>()); }
+
+U64 In::nextNewId() {
+  U64 const id = nextEntityId();
+  if (id < 2 || !(id & 1)) throw AttrLogRecordException("a new entity with the id of another");
+  return id;
+}
+
+Entity* In::nextEntity(NyxType const& type) {
+  Entity* const entity = log_ ? log_->entity(nextEntityId()) : nullptr;
+  if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
+  return entity;
+}
+
+void writeReference(NyxType const&, void const* value, Out& to) {
+  to.put(to.entityId(static_cast<Ptr<Entity> const*>(value)->get()));
+}
+
+void readReference(NyxType const& type, void* value, In& from) {
+  *static_cast<Ptr<Entity>*>(value) = from.nextEntity(type);
+}
+
+void ByteQueue::makeRoom(std::size_t size) {
+  std::size_t const used = this->size();
+  if (used + size > capacity_) {
+    capacity_ = std::max<std::size_t>({2 * capacity_, used + size, 4096});
+    std::unique_ptr<char[]> larger(new char[capacity_]);
+    std::memcpy(larger.get(), data(), used);
+    bytes_ = std::move(larger);
+  } else {
+    std::memmove(bytes_.get(), data(), used);
+  }
+  from_ = 0;
+  to_ = used;
+}
+
+}  // namespace Nyx

@@ -1,0 +1,312 @@
+// The receiving half: records of the peer are applied through the entity's own mutators.
+#include "nyx/AttrLog.h"
+
+namespace Nyx {
+
+using NboAttrLog::In;
+using NboAttrLog::Marker;
+using NboAttrLog::MsgHeader;
+
+namespace {
+
+// While it lives, the next change of the entity is the one that the peer has told, so it is not sent back.
+class Applying {
+ public:
+  explicit Applying(U32& flags) : flags_(flags) { flags_ |= StreamAdapter::reactorActive; }
+  ~Applying() { flags_ &= ~StreamAdapter::reactorActive; }
+
+ private:
+  U32& flags_;
+};
+
+// The key of what a collection holds by one of its own attributes.
+void readKey(NyxAttr const& collection, void const* element, Value& key) {
+  if (!collection.refersToEntities()) {
+    key = collection.type.attribute(collection.keyAttribute)->field(const_cast<void*>(element));
+  } else if (Entity* entity = static_cast<Ptr<Entity> const*>(element)->get()) {
+    NyxAttr const* attribute = entity->fwkType()->attribute(collection.keyAttribute);
+    Name const name = entity->name();
+    key = attribute ? attribute->field(entity) : &name;
+  }
+}
+
+}  // namespace
+
+// A number that is no enumerator is used all the same: the peer may be newer.
+void StreamAdapter::read(NyxType const& type, void* value, In& in) {
+  if (type.kind != TypeKind::enumeration) return type.operations.read(type, value, in);
+  U32 const number = in.next<U32>();
+  if (number >= type.enumerators.size()) log_->unknownEnumsInc();
+  std::memcpy(value, &number, sizeof number);
+}
+
+void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
+  if (flags_ & reactorActive) throwInternalException("entity reactor is already active");
+  if (flags_ & readOnlyProxy)
+    throwInternalException("write-update from readonly proxy: " + entity_->fullName().str() +
+                           " peerName: " + log_->peerName().str());
+  AttributeId id = header.attributeId;
+  if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
+  char const* argumentsEnd = nullptr;
+  if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
+
+  bool const isRemoval = S32(id) < 0;
+  std::size_t const place = attributes_.place(isRemoval ? -id : id);
+  if (place == StreamedAttrs::kNone) return;  // of a newer peer
+  NyxAttr const& a = attribute(place);
+  if (isRemoval)
+    applyRemoval(place, in);
+  else if (a.ownsEntities())
+    applyChild(place, in, argumentsEnd);
+  else if (attributes_[place].isText)
+    applyText(place, in);
+  else if (a.isCollection())
+    applyElement(place, in);
+  else
+    applyValue(place, in);
+}
+
+// An envelope offers the ids of several attributes; the first child attribute that the type has counts. What
+// follows the arguments of the child's constructor up to `argumentsEnd` is passed over.
+AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& argumentsEnd) {
+  char const* const start = in.position();
+  std::size_t const size = in.left();
+  auto const place = [&](U16 offset) {
+    if (offset > size || start + offset < in.position())
+      throw AttrLogRecordException("an envelope with a wrong length");
+    return start + offset;
+  };
+  U16 const idsSize = in.next<U16>(), argumentsSize = in.next<U16>();
+  char const* const idsEnd = place(idsSize);
+  if (argumentsSize) argumentsEnd = place(argumentsSize);
+  if (argumentsEnd && argumentsEnd < idsEnd) throw AttrLogRecordException("an envelope with a wrong length");
+  while (in.position() < idsEnd) {
+    S32 const candidate = in.next<S32>();
+    std::size_t const known = attributes_.place(std::abs(candidate));
+    if (known == StreamedAttrs::kNone || !attribute(known).ownsEntities()) continue;
+    id = candidate;
+    break;
+  }
+  in.positionIs(idsEnd);
+  if (S32(id) > 0) in.next<U32>();
+  return id;
+}
+
+// The peer's word is the newer one.
+void StreamAdapter::received(std::size_t place, void const* key) {
+  if (flowIn_)
+    if (auto const at = flowIn_->marked.find(place); at != flowIn_->marked.end() && key)
+      erase(at->second, key);
+  if (!flowOut_) return;
+  dropText(place, key);
+  unmark(place, key);
+}
+
+// ---- Values
+
+void StreamAdapter::applyValue(std::size_t place, In& in) {
+  NyxAttr const& a = attribute(place);
+  Value value(a.type);
+  read(a.type, value.get(), in);
+  void const* const argument = value.get();
+  {
+    Applying const applying(flags_);
+    a.set(entity_, &argument, nullptr);
+  }
+  received(place, nullptr);
+}
+
+void StreamAdapter::applyText(std::size_t place, In& in) {
+  NyxAttr const& a = attribute(place);
+  std::optional<String8> key;
+  if (a.isCollection()) key = in.next<String8>();
+  bool const isLast = !in.left() || in.next<bool>();
+  std::size_t const size = in.left();
+  std::string text(in.nextBytes(size), size);
+
+  if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
+  if (auto const part = flowIn_->texts.find(place); part != flowIn_->texts.end() && part->second.key == key) {
+    text.insert(0, part->second.text);
+    flowIn_->texts.erase(part);
+  }
+  if (!isLast) {
+    flowIn_->texts[place] = {key, std::move(text)};
+    return;
+  }
+  String8 const whole = text;
+  void const* arguments[] = {&whole, &whole};
+  if (key) arguments[0] = &*key;
+  {
+    Applying const applying(flags_);
+    a.set(entity_, arguments, nullptr);
+  }
+  received(place, key ? &*key : nullptr);
+}
+
+// ---- Elements of collections
+
+void StreamAdapter::applyElement(std::size_t place, In& in) {
+  NyxAttr const& a = attribute(place);
+  bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
+  Value key(*a.keyType), value(a.type);
+  if (!hasOwnKey) read(*a.keyType, key.get(), in);
+  read(a.type, value.get(), in);
+  if (hasOwnKey) readKey(a, value.get(), key);
+  void const* arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
+  {
+    Applying const applying(flags_);
+    a.set(entity_, arguments, nullptr);
+  }
+  received(place, key.get());
+}
+
+void StreamAdapter::applyRemoval(std::size_t place, In& in) {
+  NyxAttr const& a = attribute(place);
+  if (a.kind == AttrKind::array || (!a.isCollection() && a.kind != AttrKind::child))
+    return;  // have no removals
+  if (!a.isCollection()) return remove(place, nullptr);
+  Value key(*a.keyType);
+  key.type().operations.read(key.type(), key.get(), in);
+  remove(place, key.get());
+}
+
+void StreamAdapter::remove(std::size_t place, void const* key) {
+  {
+    Applying const applying(flags_);
+    attribute(place).remove(entity_, &key, nullptr);
+  }
+  received(place, key);
+}
+
+// ---- Children
+
+void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
+  NyxAttr const& a = attribute(place);
+  std::deque<Value> values;
+  std::vector<void const*> arguments;
+  eachCreatorArgument(a, [&](CreatorArgument const& argument) {
+    Value& value = values.emplace_back(argument.type);
+    read(argument.type, value.get(), in);
+    arguments.push_back(value.get());
+  });
+  if (argumentsEnd) {
+    if (argumentsEnd < in.position()) throw AttrLogRecordException("an envelope with a wrong length");
+    in.positionIs(argumentsEnd);
+  }
+  childId_ = in.nextNewId();
+  void const* const key = a.isCollection() ? arguments[0] : nullptr;
+  Entity* const present = child(a, key);
+  if (Entity* const other = log_->entity(childId_); other && other != present)
+    throw AttrLogRecordException("the id of a new entity is in use");
+  StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr;
+  if (bound) bound->prepareArguments(a, values, childId_);
+  auto const create = [&] {
+    flags_ |= reactorActive;
+    a.set(entity_, arguments.data(), nullptr);
+  };
+
+  Applying const applying(flags_);
+  try {
+    create();
+  } catch (NameInUseException const&) {  // the present child has other arguments
+    a.remove(entity_, &key, nullptr);
+    create();
+  }
+  if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
+    // A single child under another id has been replaced by one that looks the same.
+    if (key || !bound || bound->entityId_ == childId_) {
+      nyxOnChange(a.id, key);
+    } else {
+      a.remove(entity_, &key, nullptr);
+      create();
+    }
+  }
+  received(place, key);
+}
+
+// This entity is about to be created again, with arguments as the peer has them. Those that change are not
+// sent back.
+void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id) {
+  auto value = values.begin();
+  eachCreatorArgument(owner, [&](CreatorArgument const& argument) {
+    Value& received = *value++;
+    if (!argument.attribute) return;
+    void const* const current = argument.attribute->field(entity_);
+    // What a reference of this same entity led to has left its tree, which is no reason for another entity.
+    if (argument.attribute->refersToEntities() && id == entityId_ &&
+        !*static_cast<Ptr<Entity>*>(received.get()))
+      received = current;
+    if (argument.attribute->is(changeable) && !argument.type.operations.equal(current, received.get()))
+      expected_.set(attributes_.place(argument.attribute->id));
+  });
+}
+
+void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
+  if (Entity* const child = this->child(owner, key)) log_->attach(*child, flags_ & inherited, childId_);
+}
+
+// ---- Transfers of whole collections
+
+void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
+  std::size_t const place = attributes_.place(id);
+  if (place == StreamedAttrs::kNone) return;
+  NyxAttr const& a = attribute(place);
+  if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection())))
+    flowIn_->texts.erase(place);
+  if (marker == Marker::abort) return;
+  if (marker == Marker::begin)
+    markElements(place);
+  else if (a.isCollection())
+    sweepElements(place);
+}
+
+// Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
+static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(boxed); }
+
+void StreamAdapter::markElements(std::size_t place) {
+  NyxAttr const& a = attribute(place);
+  auto const mute = [this](Entity* child) {
+    if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
+  };
+  entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
+  if (!a.isCollection()) return mute(child(a, nullptr));
+  Collection const& all = collection(a);
+  if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
+  Keys& marked = flowIn_->marked[place];
+  marked.clear();
+  for (auto at = all.first(); at; at = all.behind(at.key)) {
+    if (hasAdapters(a))
+      mute(static_cast<Ptr<Entity> const*>(at.value)->get());
+    else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
+      marked.emplace(*a.keyType, at.key);
+  }
+}
+
+// Deletes what the transfer has not brought. A reactor may put things back: each key is deleted once.
+void StreamAdapter::sweepElements(std::size_t place) {
+  NyxAttr const& a = attribute(place);
+  Collection const& all = collection(a);
+  entity_->nyxAccessed(2);
+  Keys left;
+  if (hasAdapters(a)) {
+    for (auto at = all.first(); at; at = all.behind(at.key)) {
+      StreamAdapter const* const adapter = log_->adapter(**static_cast<Ptr<Entity> const*>(at.value));
+      if (!adapter || adapter->flags_ & muted) left.emplace(*a.keyType, at.key);
+    }
+  } else if (flowIn_) {
+    left.swap(flowIn_->marked[place]);
+    flowIn_->marked.erase(place);
+  }
+  for (Value const& key : left)
+    if (log_ && all.find(key.get())) remove(place, key.get());
+}
+
+void StreamAdapter::applySyncMode(U32 mode) {
+  if (mode > synchronizing) throwRangeException("SyncMode");
+  bool const isStarting = mode == synchronizing;
+  for (std::size_t place = 0; place < attributes_.size(); ++place)
+    if (attribute(place).isCollection() || attribute(place).ownsEntities())
+      handleAttrTransaction(attribute(place).id, isStarting ? Marker::begin : Marker::end);
+}
+
+}  // namespace Nyx
