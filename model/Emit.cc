@@ -105,11 +105,13 @@ std::string TypeEmitter::enumerationDeclaration(Type const& e) const {
   static {E} {E}Instance(Nyx::String const& name) { return {E}(Nyx::enumeratorNumber({E}_nyxType, name)); }
   static Nyx::NyxType const {E}_nyxType;
   static Nyx::NyxType const* _fwkType_{E}() { return &{E}_nyxType; }
+  using {E}_GenericIf_ = Nyx::ValueView<{E}>;
 )"
                                                             : R"(enum {E} : U32 { {enumerators} };
 extern Nyx::NyxType const {E}_nyxType;
 constexpr Nyx::NyxType const& nyxTypeOf(Nyx::Tag<{E}>) { return {E}_nyxType; }
 inline Nyx::NyxType const* _fwkType_{E}() { return &{E}_nyxType; }
+using {E}_GenericIf_ = Nyx::ValueView<{E}>;
 inline {E} {E}Instance(unsigned number) { return {E}(Nyx::checkedEnumerator({E}_nyxType, number)); }
 inline {E} {E}Instance(Nyx::String const& name) { return {E}(Nyx::enumeratorNumber({E}_nyxType, name)); }
 )",
@@ -148,6 +150,7 @@ std::string TypeEmitter::wrapperDeclaration() const {
 {order}
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
+  using GenericIf_ = Nyx::ValueView<{C}>;
 
  private:
   static Nyx::NyxAttr const nyxAttributes[];
@@ -208,6 +211,7 @@ std::string TypeEmitter::valueDeclaration() const {
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
   Nyx::NyxType const* fwkType() const { return &nyxType; }
+  using GenericIf_ = Nyx::ValueView<{C}>;
 
  private:
   static Nyx::NyxAttr const nyxAttributes[];
@@ -232,6 +236,7 @@ std::string TypeEmitter::countedDeclaration() const {
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
   Nyx::NyxType const* fwkType() const override { return &nyxType; }
+  using GenericIf_ = Nyx::ObjectView<{C}, {base}::GenericIf_>;
 
  protected:
   ~{C}() override = default;
@@ -291,6 +296,7 @@ std::string TypeEmitter::entityDeclaration() const {
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
   Nyx::NyxType const* fwkType() const override { return &nyxType; }
+  using GenericIf_ = Nyx::ObjectView<{C}, {base}::GenericIf_>;
 
  protected:
   ~{C}() override;
@@ -676,8 +682,8 @@ std::string TypeEmitter::tables() const {
     for (Member const& m : type_.members) text += attributeRow(m);
     text += "};\n";
   }
-  std::string const operations = isEntity(type_)                     ? "kReferenceOperations"
-                                 : type_.kind == Type::Kind::counted ? "kNoOperations"
+  bool const isObject = isEntity(type_) || type_.kind == Type::Kind::counted;
+  std::string const operations = isObject                            ? "kReferenceOperations"
                                  : type_.kind == Type::Kind::wrapper ? "kWrappedOperations<" + class_ + ">"
                                                                      : "kOperations<" + class_ + ">";
   text += "constinit NyxType const " + class_ + "::nyxType" + typeRow(type_, operations);

@@ -69,7 +69,7 @@ template <> constinit NyxType const Builtin<void>::nyxType = builtin("Nyx", "Bui
 // clang-format on
 
 constinit NyxType const PtrInterface::nyxType{
-    .kind = TypeKind::counted, .nameSpace = "Nyx", .longName = "PtrInterface", .operations = kNoOperations};
+    .kind = TypeKind::counted, .nameSpace = "Nyx", .longName = "PtrInterface", .operations = kReferenceOperations};
 constinit NyxType const Entity::nyxType{.kind = TypeKind::entity,
                                         .nameSpace = "Nyx",
                                         .longName = "Entity",

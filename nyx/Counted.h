@@ -10,6 +10,7 @@
 
 namespace Nyx {
 
+class GenericIfPtrInterface;
 class NyxType;
 
 struct VFPtrInterface {
@@ -41,6 +42,8 @@ class ReferenceCount {
 // Base of everything that Ptr can hold: destroyed when its last reference goes.
 class PtrInterface {
  public:
+  using GenericIf_ = GenericIfPtrInterface;
+
   PtrInterface() = default;
   PtrInterface(PtrInterface const&) = delete;
   PtrInterface& operator=(PtrInterface const&) = delete;

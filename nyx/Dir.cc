@@ -24,10 +24,8 @@ Dir::~Dir() { std::erase(dirs(), this); }
 
 Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
   NyxType const* type = NyxType::type(typeName);
-  if (!type || !type->isRoot) throwRangeException("no type of root entities has the name " + typeName.str());
-  Ptr<Entity> entity = type->newEntity(name);
-  entityIs(entity);
-  return entity;
+  if (!type) throwRangeException("no type of root entities has the name " + typeName.str());
+  return type->newEntity(name, this);
 }
 
 void Dir::entityIs(Ptr<Entity> const& entity) {

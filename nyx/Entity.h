@@ -9,12 +9,14 @@
 namespace Nyx {
 
 class AttrLog;
+class GenericIfEntity;
 class StreamAdapter;
 struct ReactorClass;
 
 class Entity : public PtrInterface {
  public:
   class NotifieeConst;
+  using GenericIf_ = GenericIfEntity;
   static NyxType const nyxType;
   static NyxType const* _fwkType() { return &nyxType; }
 

@@ -8,6 +8,11 @@
 
 namespace Nyx {
 
+template <class T>
+class ValueView;
+template <class T, class BaseView>
+class ObjectView;
+
 // Refuses a number that is out of bounds before it is narrowed.
 inline U64 within(U64 value, U64 lowest, U64 highest, char const* error) {
   if (value < lowest || value > highest) throwRangeException(error);

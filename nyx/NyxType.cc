@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "nyx/Entity.h"
+#include "nyx/Dir.h"
+#include "nyx/Error.h"
 
 namespace Nyx {
 
@@ -20,11 +21,24 @@ NyxType const* NyxType::type(std::string_view fullName) {
   return found == all.end() ? nullptr : found->second;
 }
 
-Ptr<Entity> NyxType::newEntity(Name const& name) const {
+Ptr<Entity> NyxType::newEntity(Name const& name, Dir* dir) const {
+  if (!isRoot) throwRangeException("no type of root entities has the name " + fullName());
   Ptr<Entity> entity;
   void const* arguments[] = {&name};
   make(arguments, &entity);
+  if (dir) dir->entityIs(entity);
   return entity;
+}
+
+std::vector<Parameter> NyxType::constructorParameters(bool withName) const {
+  std::vector<Parameter> all;
+  if (isNamed && withName) all.push_back({"name", typeOf<Name>()});
+  eachArgument([&](NyxAttr const& a) { all.push_back({a.name, a.type}); });
+  return all;
+}
+
+std::vector<Parameter> NyxAttr::creationParameters() const {
+  return type.constructorParameters(!keyAttribute || keyAttribute == std::string_view("name"));
 }
 
 std::string_view NyxType::shortName() const {

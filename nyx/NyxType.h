@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "nyx/String.h"
 
@@ -17,6 +18,7 @@ class In;
 class Out;
 }  // namespace NboAttrLog
 
+class Dir;
 class Entity;
 class GenericIf;
 class NyxType;
@@ -102,6 +104,8 @@ struct NyxAttr {
   // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
   bool isStored() const { return field && kind != AttrKind::alias; }
   bool notifies() const { return isStored() && is(changeable); }
+  // What creates an owned entity: the arguments of its constructor, without a name that follows from its key.
+  std::vector<Parameter> creationParameters() const;
 };
 
 // What the creator of an owned child takes: the child's name, where that is not made from the key, and the
@@ -132,8 +136,19 @@ class NyxType {
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);
-  // An entity of a root type, made from its name alone.
-  Ptr<Entity> newEntity(Name const& name) const;
+  // An entity of a root type, made from its name alone. A directory that is given holds it.
+  Ptr<Entity> newEntity(Name const& name, Dir* dir = nullptr) const;
+
+  // Views. From a value's address (null: the default value), from its text form, from a List of constructor
+  // arguments (of values, and of entities that have a factory), and of an object as one of this type.
+  Ptr<GenericIf> genericIf(void const* value, bool isConst) const;
+  Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
+  Ptr<GenericIf> genericIf(char const* text, bool isConst) const;
+  Ptr<GenericIf> genericIf(GenericIf const* list, bool isConst) const;
+  Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const;
+  // The view of an object as what it is; null for null.
+  static Ptr<GenericIf> genericIf(PtrInterface* object, bool isConst);
+  static Ptr<GenericIf> genericIf(PtrInterface const* object);
 
   std::string_view shortName() const;
   std::string fullName() const;
@@ -145,14 +160,20 @@ class NyxType {
   // The attribute of this type or of one that it derives from; null when there is none.
   NyxAttr const* attribute(AttributeId id) const;
   NyxAttr const* attribute(std::string_view name) const;
-  // Calls f with each attribute that is a constructor argument, those of the base first. The name is none of
-  // them.
+  // Calls f with each attribute, those of the base first.
+  template <class F>
+  void eachAttribute(F&& f) const {
+    if (base) base->eachAttribute(f);
+    for (NyxAttr const& a : attributes) f(a);
+  }
+  // Calls f with each attribute that is a constructor argument. The name is none of them.
   template <class F>
   void eachArgument(F&& f) const {
-    if (base) base->eachArgument(f);
-    for (NyxAttr const& a : attributes)
+    eachAttribute([&](NyxAttr const& a) {
       if (a.is(argument)) f(a);
+    });
   }
+  std::vector<Parameter> constructorParameters(bool withName = true) const;
 };
 
 // The types that one model file declares, and those whose type objects its registration asks for.

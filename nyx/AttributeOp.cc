@@ -1,0 +1,290 @@
+// The operations on attributes, one function for each sort of attribute, and what is made from lists of
+// arguments. Everything that is given is read before anything changes.
+#include <deque>
+
+#include "nyx/GenericIf.h"
+#include "nyx/Text.h"
+
+namespace Nyx {
+
+namespace {
+
+using OpId = GenericIf::AttributeOp::OpId;
+
+// What a view holds, at an address as the functions of the tables take it.
+class Argument {
+ public:
+  // Null is no entity; a value must be given.
+  Argument(NyxType const& type, char const* name, GenericIf const* given) {
+    if (type.kind == TypeKind::entity) {
+      if (given) entity_ = static_cast<Entity*>(given->voidPtrIs(&type));
+      address_ = &entity_;
+    } else {
+      if (!given) GenericIf::throwTypeException(name);
+      address_ = given->voidPtrIs(&type);
+    }
+  }
+  Argument(Argument const&) = delete;
+  void const* address() const { return address_; }
+
+ private:
+  Ptr<Entity> entity_;
+  void const* address_;
+};
+
+GenericIf::List const& listIn(GenericIf const* view) {
+  if (!view || view->type() != GenericIf::List::_fwkType())
+    GenericIf::throwTypeException("Nyx::GenericIf::List_");
+  return *static_cast<GenericIf::List const*>(view->voidPtrIs(GenericIf::List::_fwkType()));
+}
+
+// The arguments of a constructor or function, from the view of a List.
+class ListedArguments {
+ public:
+  // The error of a surplus argument names what was called.
+  ListedArguments(GenericIf const* list, std::span<Parameter const> parameters, std::string_view called)
+      : given_(listIn(list)) {
+    for (Parameter const& p : parameters) {
+      std::size_t const i = arguments_.size();
+      if (i == given_.size()) GenericIf::throwTypeException(p.name);
+      addresses_.push_back(arguments_.emplace_back(p.type, p.name, given_[i].get()).address());
+    }
+    if (given_.size() > parameters.size()) GenericIf::throwUnknownArgException(std::string(called));
+  }
+  operator void const* const*() const { return addresses_.data(); }
+
+ private:
+  GenericIf::List given_;  // keeps the views while their values are in use
+  std::deque<Argument> arguments_;
+  std::vector<void const*> addresses_;
+};
+
+// The key that a view gives. Errors name the attribute that keys the elements; elements that know their key
+// only through their place in the collection have names of their own for it.
+void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& index) {
+  if (index) return index->voidPtrIs(collection.keyType);
+  std::string name = "nyx_index";
+  if (collection.kind == AttrKind::array) name = "nyxIndex1";
+  if (collection.keyAttribute) name = collection.keyAttribute;
+  if (collection.is(boxed)) {
+    name[0] = std::toupper(name[0]);
+    name = std::string(collection.name) + '_' + name;
+  }
+  GenericIf::throwTypeException(name);
+}
+
+// What an attribute holds; null when that is no entity.
+Ptr<GenericIf> viewOf(NyxAttr const& a, void const* value, bool isConst) {
+  if (a.type.kind != TypeKind::entity) return a.type.genericIf(value, isConst);
+  return NyxType::genericIf(static_cast<Ptr<Entity> const*>(value)->get(), isConst || a.is(constEntity));
+}
+
+class Operation {
+ public:
+  Operation(NyxType const& type, NyxAttr const& attribute, void* object, bool isConst, OpId op,
+            Ptr<GenericIf const> const& index, Ptr<GenericIf> const& argument)
+      : type_(type),
+        a_(attribute),
+        object_(object),
+        isConst_(isConst),
+        op_(op),
+        index_(index),
+        argument_(argument) {}
+
+  Ptr<GenericIf> run() const {
+    if (a_.isCollection()) return onCollection();
+    if (a_.kind == AttrKind::function) return onFunction();
+    if (index_) GenericIf::throwBadIndexAttrException(a_.name);
+    return a_.kind == AttrKind::child ? onChild() : onSingle();
+  }
+
+ private:
+  Ptr<GenericIf> onSingle() const {
+    if (op_ == OpId::get) return read();
+    if (op_ != OpId::set || !a_.is(changeable)) refuse();
+    Argument const value(a_.type, a_.name, argument_.get());
+    void const* const arguments[] = {value.address()};
+    NyxAttr const& target = a_.kind == AttrKind::alias ? *type_.attribute(a_.aliasOf[0]) : a_;
+    if (target.set && !a_.aliasOf[1])
+      target.set(object_, arguments, nullptr);
+    else
+      a_.type.operations.assign(place(), value.address());
+    return {};
+  }
+
+  Ptr<GenericIf> onChild() const {
+    switch (op_) {
+      case OpId::get:
+        return read();
+      case OpId::set:
+        return create();
+      case OpId::remove:
+        return resultOf(a_.remove, nullptr);
+      default:
+        refuse();
+    }
+  }
+
+  Ptr<GenericIf> onFunction() const {
+    if (op_ != OpId::get) refuse();
+    return resultOf(a_.get, ListedArguments(index_.get(), a_.parameters, a_.name));
+  }
+
+  Ptr<GenericIf> onCollection() const {
+    switch (op_) {
+      case OpId::get:
+        return element();
+      case OpId::count:
+        return numberView(elements().count());
+      case OpId::stamp:
+        return numberView(elements().stamp());
+      case OpId::contains:
+        return numberView(elements().find(key()) != nullptr);
+      case OpId::set:
+        return setElement();
+      case OpId::remove:
+        return removeElement();
+      default:
+        refuse();
+    }
+  }
+
+  Ptr<GenericIf> element() const {
+    void const* const wanted = key();
+    countAccess();
+    void const* const found = elements().find(wanted);
+    return view(found ? found : Value(a_.type).get());
+  }
+
+  // Elements that have their key themselves are given without it.
+  Ptr<GenericIf> setElement() const {
+    if (!a_.keyAttribute) {
+      void const* const at = key();
+      Argument const value(a_.type, a_.name, argument_.get());
+      void const* const arguments[] = {at, value.address()};
+      return a_.set(object_, arguments, nullptr), nullptr;
+    }
+    if (index_) GenericIf::throwBadIndexAttrException(a_.name);
+    if (a_.ownsEntities()) return create();
+    Argument const value(a_.type, a_.name, argument_.get());
+    void const* const arguments[] = {value.address()};
+    return a_.set(object_, arguments, nullptr), nullptr;
+  }
+
+  Ptr<GenericIf> removeElement() const {
+    void const* const arguments[] = {key()};
+    return resultOf(a_.remove, arguments);
+  }
+
+  Ptr<GenericIf> create() const {
+    return resultOf(a_.set, ListedArguments(argument_.get(), a_.creationParameters(), a_.name));
+  }
+
+  void const* key() const { return keyGiven(a_, index_); }
+  Collection const& elements() const { return *static_cast<Collection*>(a_.field(object_)); }
+
+  // The value of a single attribute.
+  Ptr<GenericIf> read() const {
+    if (a_.get) return resultOf(a_.get, nullptr);
+    countAccess();
+    return view(place());
+  }
+  // Where a single value lies. An alias stands for another attribute, or for a field of its value.
+  void* place() const {
+    if (a_.kind != AttrKind::alias) return a_.field(object_);
+    NyxAttr const& target = *type_.attribute(a_.aliasOf[0]);
+    void* const at = target.field(object_);
+    return a_.aliasOf[1] ? target.type.attribute(a_.aliasOf[1])->field(at) : at;
+  }
+  void countAccess() const {
+    if (type_.kind == TypeKind::entity) static_cast<Entity*>(object_)->nyxAccessed();
+  }
+
+  Ptr<GenericIf> resultOf(Call function, void const* const* arguments) const {
+    if (&a_.type == &typeOf<void>()) return function(object_, arguments, nullptr), Ptr<GenericIf>();
+    Value result(a_.type);
+    function(object_, arguments, result.get());
+    return view(result.get());
+  }
+  Ptr<GenericIf> view(void const* value) const { return viewOf(a_, value, isConst_); }
+  template <class T>
+  Ptr<GenericIf> numberView(T number) const {
+    return typeOf<T>().genericIf(&number, isConst_);
+  }
+
+  [[noreturn]] void refuse() const { GenericIf::throwOpNotSupportedException(a_.name, op_); }
+
+  NyxType const& type_;
+  NyxAttr const& a_;
+  void* object_;
+  bool isConst_;
+  OpId op_;
+  // Held here, since those who hear of a change may let go of what the caller gave.
+  Ptr<GenericIf const> index_;
+  Ptr<GenericIf> argument_;
+};
+
+}  // namespace
+
+Ptr<GenericIf> GenericIf::attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
+                                      Ptr<GenericIf> const& argument) {
+  if (op.op >= AttributeOp::set && isConst_) throwConstException("attempting to modify a const instance");
+  NyxAttr const& attribute = this->attribute(op.id);
+  return Operation(type_, attribute, object(), isConst_, op.op, index, argument).run();
+}
+
+// ---- Iterators
+
+GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst(AttributeId id) const {
+  AttributeIteratorConst iterator(this, collection(id));
+  iterator.moveTo(iterator.elements().first());
+  return iterator;
+}
+
+GenericIf::AttributeIteratorConst GenericIf::attributeIteratorKeyConst(
+    AttributeId id, Ptr<GenericIf const> const& key) const {
+  AttributeIteratorConst iterator(this, collection(id));
+  void const* const wanted = keyGiven(*iterator.collection_, key);
+  if (iterator.elements().find(wanted)) iterator.moveTo(iterator.elements().from(wanted));
+  return iterator;
+}
+
+NyxAttr const& GenericIf::collection(AttributeId id) const {
+  NyxAttr const& a = attribute(id);
+  if (!a.isCollection()) throwOpNotSupportedException(a.name, AttributeOp::count);
+  return a;
+}
+
+Collection const& GenericIf::AttributeIteratorConst::elements() const {
+  return *static_cast<Collection*>(collection_->field(view_->object()));
+}
+
+void GenericIf::AttributeIteratorConst::moveTo(Collection::Element const& element) {
+  key_ = element ? collection_->keyType->genericIf(element.key, true) : nullptr;
+}
+
+GenericIf::AttributeIteratorConst& GenericIf::AttributeIteratorConst::operator++() {
+  if (key_) moveTo(elements().behind(key_->voidPtrIs(collection_->keyType)));
+  return *this;
+}
+
+Ptr<GenericIf> GenericIf::AttributeIteratorConst::value() const {
+  void const* const found = key_ ? elements().find(key_->voidPtrIs(collection_->keyType)) : nullptr;
+  return found ? viewOf(*collection_, found, view_->isConst()) : nullptr;
+}
+
+// ---- Making values and entities from lists of arguments
+
+Ptr<GenericIf> NyxType::genericIf(GenericIf const* list, bool) const {
+  bool const isValue = kind == TypeKind::value;
+  if (!make || !(isValue || hasFactory))
+    GenericIf::throwOpNotSupportedException(std::string(shortName()), OpId::set);
+  if (isValue && listIn(list).empty()) return genericIf(static_cast<void const*>(nullptr), false);
+  ListedArguments const arguments(list, constructorParameters(), shortName());
+  Value made(*this);
+  make(arguments, made.get());
+  if (isValue) return genericIf(made.get(), false);
+  return genericIf(static_cast<Ptr<Entity> const*>(made.get())->get(), false);
+}
+
+}  // namespace Nyx
