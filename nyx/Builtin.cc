@@ -26,8 +26,9 @@ void parse(NyxType const&, void* value, TextReader& from) {
   T& v = *static_cast<T*>(value);
   if constexpr (std::is_same_v<T, bool>) {
     from.skipBlanks();
-    v = from.accept("True");
-    if (!v && !from.accept("False")) from.refuse("True or False");
+    bool const isTrue = from.accept("True");
+    if (!isTrue && !from.accept("False")) from.refuse("True or False");
+    v = isTrue;
   } else if constexpr (std::is_same_v<T, double>) {
     v = from.number();
   } else if constexpr (std::is_integral_v<T>) {

@@ -69,6 +69,8 @@ class PtrInterface {
 template <class T>
 class Ptr {
  public:
+  using element_type = T;
+
   constexpr Ptr() = default;
   constexpr Ptr(std::nullptr_t) {}
   Ptr(T* object) : object_(object) { hold(); }

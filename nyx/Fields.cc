@@ -15,11 +15,15 @@ void eachField(NyxType const& type, F&& f) {
 
 void const* in(void const* value, NyxAttr const& field) { return field.field(const_cast<void*>(value)); }
 
+// Null for a type with several fields. A derived one has those of its base too.
 NyxAttr const* onlyField(NyxType const& type) {
   NyxAttr const* only = nullptr;
-  int count = 0;
-  eachField(type, [&](NyxAttr const& a) { only = &a, ++count; });
-  return count == 1 ? only : nullptr;
+  for (NyxAttr const& a : type.attributes) {
+    if (!a.isStored()) continue;
+    if (only) return nullptr;
+    only = &a;
+  }
+  return type.base ? nullptr : only;
 }
 
 void parseField(NyxAttr const& field, void* value, TextReader& from) {
@@ -30,10 +34,10 @@ void parseField(NyxAttr const& field, void* value, TextReader& from) {
   }
 }
 
-NyxAttr const& fieldNamed(NyxType const& type, std::string const& name) {
+NyxAttr const& fieldNamed(NyxType const& type, std::string_view name) {
   NyxAttr const* field = type.attribute(name);
   if (!field || !field->isStored())
-    throwRangeException(std::string(type.shortName()) + " has no such attribute: " + name);
+    throwRangeException(std::string(type.shortName()) + " has no such attribute: " + std::string(name));
   return *field;
 }
 
@@ -42,13 +46,14 @@ NyxAttr const& fieldNamed(NyxType const& type, std::string const& name) {
 void printFields(NyxType const& type, void const* value, std::string& to) {
   if (NyxAttr const* only = onlyField(type))
     return only->type.operations.print(only->type, in(value, *only), to);
+  to.reserve(to.size() + 64 + 24 * type.attributes.size());
   to += "Value('" + type.fullName() + "', ** {";
-  char const* separator = "";
+  char const* separator = "'";
   eachField(type, [&](NyxAttr const& a) {
     if (a.is(hidden)) return;
-    to += std::string(separator) + "'" + a.name + "': ";
+    ((to += separator) += a.name) += "': ";
     a.type.operations.print(a.type, in(value, a), to);
-    separator = ", ";
+    separator = ", '";
   });
   to += "})";
 }
@@ -65,9 +70,9 @@ void parseFields(NyxType const& type, void* value, TextReader& from) {
       if (from.atEnd()) throwRangeException("premature end of value type " + std::string(type.shortName()));
       if (from.startsWith('}')) break;
       if (!isFirst) from.need(", ");
-      std::string const name = from.quoted();
+      NyxAttr const& field = fieldNamed(type, from.quoted());
       from.need(" : ");
-      parseField(fieldNamed(type, name), parsed.get(), from);
+      parseField(field, parsed.get(), from);
     }
     from.need("} ) ");
   }

@@ -67,12 +67,12 @@ void parse(NyxType const& type, void* value, TextReader& from) {
   result = nullptr;
   from.skipBlanks();
   if (from.accept("None")) return;
-  std::string const root = from.quoted();
+  Name const root = from.quoted();
   std::vector<Step> const way = steps(from);
   Entity* found = nullptr;
   for (Dir* dir : Dir::all())
     for (Ptr<Entity> const& entity : dir->entities())
-      if (entity->name() == Name(root))
+      if (entity->name() == root)
         if (Entity* end = follow(entity.get(), way); end && (!found || !found->fwkType()->isA(type)))
           found = end;
   if (found && !found->fwkType()->isA(type))

@@ -31,6 +31,8 @@ class Text {
   char const* data() const { return shared_ ? shared_->characters() : ""; }  // ends with a NUL
   std::size_t size() const { return shared_ ? shared_->size : 0; }
   bool empty() const { return !shared_; }
+  char const* begin() const { return data(); }
+  char const* end() const { return data() + size(); }
   operator std::string_view() const { return {data(), size()}; }
   std::string str() const { return {data(), size()}; }
 

@@ -6,14 +6,6 @@
 
 namespace Nyx {
 
-namespace {
-
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
-
-constexpr std::string_view kEscapes = "n\nr\rt\t\\\\''\"\"";  // pairs of letter and character
-
-}  // namespace
-
 void TextReader::refuse(std::string const& expected) const {
   std::string_view rest(it_, end_ - it_);
   throwRangeException("expected " + expected + (rest.empty() ? " at the end" : " at ") +
@@ -27,12 +19,8 @@ char TextReader::character() {
   return *it_++;
 }
 
-void TextReader::skipBlanks() {
-  while (it_ != end_ && isBlank(*it_)) ++it_;
-}
-
 bool TextReader::accept(std::string_view token) {
-  if (std::string_view(it_, end_ - it_).substr(0, token.size()) != token) return false;
+  if (!std::string_view(it_, end_ - it_).starts_with(token)) return false;
   it_ += token.size();
   return true;
 }
@@ -44,46 +32,53 @@ void TextReader::need(std::string_view token) {
     else if (startsWith(c))
       ++it_;
     else
-      refuse("\"" + std::string(token) + "\"");
+      refuse('"' + std::string(token) + '"');
   }
 }
 
-std::string TextReader::quoted() {
+std::string_view TextReader::quoted() {
+  skipBlanks();
   if (!startsWith('\'') && !startsWith('"')) refuse("a quoted text");
   char const quote = *it_++;
-  std::string text;
+  char const* plain = it_;  // what stands from here on means itself
+  bool isPlain = true;
   for (; !startsWith(quote); ++it_) {
     if (atEnd()) refuse("a closing quote");
-    if (*it_ != '\\') {
-      text += *it_;
-      continue;
-    }
-    if (++it_ == end_) refuse("an escaped character");
-    if (*it_ == 'x') {
-      unsigned code = 0;
-      if (end_ - it_ < 3 || std::from_chars(it_ + 1, it_ + 3, code, 16).ptr != it_ + 3)
-        refuse("two hex digits");
-      text += char(code);
-      it_ += 2;
-      continue;
-    }
-    std::size_t known = 0;
-    while (known < kEscapes.size() && kEscapes[known] != *it_) known += 2;
-    if (known == kEscapes.size()) refuse("a known escape");
-    text += kEscapes[known + 1];
+    if (*it_ != '\\') continue;
+    if (std::exchange(isPlain, false)) unescaped_.clear();
+    unescaped_.append(plain, it_);
+    readEscape();
+    plain = it_ + 1;
   }
-  ++it_;
-  return text;
+  std::string_view const text(plain, it_++ - plain);
+  return isPlain ? text : unescaped_.append(text);
+}
+
+// From the backslash to the last character of the escape.
+void TextReader::readEscape() {
+  static constexpr std::string_view kLetters = "nrt\\'\"", kMeanings = "\n\r\t\\'\"";
+  if (++it_ == end_) refuse("an escaped character");
+  if (*it_ == 'x') {
+    U8 code = 0;
+    if (end_ - it_ < 3 || std::from_chars(it_ + 1, it_ + 3, code, 16).ptr != it_ + 3)
+      refuse("two hex digits");
+    it_ += 2;
+    unescaped_ += char(code);
+  } else {
+    std::size_t const letter = kLetters.find(*it_);
+    if (letter == kLetters.npos) refuse("a known escape");
+    unescaped_ += kMeanings[letter];
+  }
 }
 
 U64 TextReader::integer() {
   skipBlanks();
-  bool const negative = startsWith('-');
+  bool const isNegative = startsWith('-');
   U64 magnitude = 0;
-  auto [behind, error] = std::from_chars(it_ + negative, end_, magnitude);
-  if (error != std::errc() || (negative && magnitude > U64(1) << 63)) refuse("an integer");
+  auto [behind, error] = std::from_chars(it_ + isNegative, end_, magnitude);
+  if (error != std::errc() || (isNegative && magnitude > U64(1) << 63)) refuse("an integer");
   it_ = behind;
-  return negative ? -magnitude : magnitude;
+  return isNegative ? -magnitude : magnitude;
 }
 
 double TextReader::number() {
@@ -114,10 +109,12 @@ void printQuoted(std::string_view text, std::string& to) {
 void parseWhole(NyxType const& type, void* value, String8 const& text) {
   String8::IteratorConst it = text.data(), end = it + text.size();
   TextReader from(it, end);
-  type.operations.parse(type, value, from);
+  Value parsed(type);
+  type.operations.parse(type, parsed.get(), from);
   if (it != end)
     throwRangeException("junk at column " + std::to_string(it - text.data()) + " deserializing " +
                         text.str());
+  type.operations.assign(value, parsed.get());
 }
 
 void rethrowFromDeserializeAttr(RangeException const& error, char const* name) {

@@ -5,11 +5,13 @@
 
 #include "nyx/Error.h"
 #include "nyx/NyxType.h"
+#include "nyx/Reference.h"
 #include "nyx/String.h"
 
 namespace Nyx {
 
-// Reads a text from `it` on and leaves `it` behind what it has read.
+// Reads a text from `it` on and leaves `it` behind what it has read. White space before a token does not
+// count.
 class TextReader {
  public:
   TextReader(String8::IteratorConst& it, String8::IteratorConst end) : it_(it), end_(end) {}
@@ -18,11 +20,14 @@ class TextReader {
   bool startsWith(char c) const { return it_ != end_ && *it_ == c; }
   bool startsWithWord() const;  // a letter, digit or underscore
   char character();
-  void skipBlanks();
+  void skipBlanks() {
+    while (it_ != end_ && isBlank(*it_)) ++it_;
+  }
   // A blank in the token stands for white space that may be missing.
   void need(std::string_view token);
   bool accept(std::string_view token);
-  std::string quoted();
+  // What stands between two quotes; it holds until the next quoted text is read.
+  std::string_view quoted();
   // Any number from -2^63 to 2^64 - 1, in two's complement.
   U64 integer();
   double number();
@@ -30,11 +35,16 @@ class TextReader {
   [[noreturn]] void refuse(std::string const& expected) const;
 
  private:
+  static bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+  void readEscape();
+
   String8::IteratorConst& it_;
   String8::IteratorConst end_;
+  std::string unescaped_;
 };
 
 void printQuoted(std::string_view text, std::string& to);
+// Reads the whole text into a value, which keeps what it holds when there is an error.
 void parseWhole(NyxType const& type, void* value, String8 const& text);
 // Adds the field's name to an error of its reader.
 [[noreturn]] void rethrowFromDeserializeAttr(RangeException const& error, char const* name);
@@ -46,40 +56,70 @@ U32 enumeratorNumber(NyxType const& type, std::string_view name);  // a range er
 U32 checkedEnumerator(NyxType const& type, U32 number);
 
 template <class E>
-requires std::is_enum_v<E> String8 stringValue(E value) { return enumeratorName(typeOf<E>(), value); }
+concept Enumeration = Modelled<E> && std::is_enum_v<E>;
 
-template <class E>
-requires std::is_enum_v<E> E sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end,
-                                             E*) {
-  return E(enumeratorNumber(typeOf<E>(), TextReader(it, end).quoted()));
+template <Enumeration E>
+String8 stringValue(E value) {
+  return enumeratorName(typeOf<E>(), value);
 }
 
-// ---- Any type of the model. Namespaces of the model take these in by using declarations.
+template <Enumeration E>
+std::ostream& operator<<(std::ostream& to, E const& value) {
+  return to << stringValue(value);
+}
 
-template <Modelled T>
+// ---- Any value. Namespaces of the model take these in by using declarations.
+
+template <class T>
+concept Printable = Modelled<T> && !std::is_base_of_v<PtrInterface, T>;
+
+template <Printable T>
 String8 valueToStrep(T const& value) {
   std::string text;
   typeOf<T>().operations.print(typeOf<T>(), &value, text);
   return text;
 }
 
-// The null pointer selects the type.
-template <Modelled T>
-T strepToValue(String8 const& text, T*) {
+template <class T>
+concept ValueClass = Printable<T> && std::is_class_v<T> && !std::is_base_of_v<Text, T>;
+
+template <ValueClass T>
+std::ostream& operator<<(std::ostream& to, T const& value) {
+  return to << valueToStrep(value);
+}
+
+// The pointers only select a type.
+template <Printable T>
+T sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end, T* = nullptr) {
+  T value{};
+  TextReader from(it, end);
+  typeOf<T>().operations.parse(typeOf<T>(), &value, from);
+  return value;
+}
+
+template <Printable T>
+T strepToValue(String8 const& text, T* = nullptr) {
   T value{};
   parseWhole(typeOf<T>(), &value, text);
   return value;
 }
 
-template <Modelled T>
-requires(std::is_class_v<T> && !std::is_base_of_v<Text, T>) std::ostream& operator<<(std::ostream& to,
-                                                                                     T const& value) {
-  return to << valueToStrep(value);
+// ---- References to entities
+
+template <class P>
+concept EntityPtr =
+    std::is_same_v<P, Ptr<typename P::element_type>> && std::is_base_of_v<Entity, typename P::element_type>;
+
+template <EntityPtr P>
+String8 valueToStrep(P const& entity) {
+  return entity ? entity->fullName() : "None";
 }
 
-template <Modelled E>
-requires std::is_enum_v<E> std::ostream& operator<<(std::ostream& to, E const& value) {
-  return to << stringValue(value);
+template <EntityPtr P>
+P strepToValue(String8 const& text, P* = nullptr) {
+  Reference<typename P::element_type> entity;
+  parseWhole(P::element_type::nyxType, valueAddress(entity), text);
+  return entity;
 }
 
 }  // namespace Nyx
