@@ -137,8 +137,11 @@ TEST(Text, PrintsTheDefaultOfEveryValueAndReadsItBack) {
     Value const initial(type), copy(type, initial.get());
     EXPECT_TRUE(areEqual(initial, copy));
     Value parsed(type);
-    parseWhole(type, parsed.get(), print(initial));
+    std::string const text = print(initial);
+    parseWhole(type, parsed.get(), text);
     EXPECT_TRUE(areEqual(initial, parsed)) << print(parsed);
+    for (std::size_t end = 0; text.ends_with(')') && end < text.size(); ++end)
+      EXPECT_THROW(parseWhole(type, parsed.get(), text.substr(0, end)), RangeException) << end;
     ++count;
   });
   EXPECT_GT(count, 30);
