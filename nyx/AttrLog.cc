@@ -98,7 +98,9 @@ void AttrLog::detach(Entity& entity) {
 
 void AttrLog::release(StreamAdapter& adapter) {
   adapters_.erase(adapter.entityId_);
+  if (lastAdapter_ == &adapter) lastAdapter_ = nullptr;
   adapter.log_ = nullptr;
+  adapter.flags_ = 0;
   adapter.notifierIs(nullptr);
 }
 
@@ -248,6 +250,7 @@ bool AttrLog::run() {
   } const running{isRunning_};
 
   bool hasMoved = applyAll();
+  if (roots_.empty() && wanted_.empty() && waiting_.empty()) return hasMoved;
   for (bool isMoving = true; isMoving && hasRoom(); hasMoved |= isMoving) {
     isMoving = sendRoots();
     if (!hasRoom()) break;
@@ -261,13 +264,14 @@ bool AttrLog::run() {
 
 // ---- Receiving
 
-// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
-// applied.
+// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is applied.
 bool AttrLog::applyAll() {
   bool hasApplied = false;
-  for (std::size_t size; !isBroken_ && (size = nextRecordSize(input())); hasApplied = true) {
+  for (std::string_view all; all = input(), !isBroken_; hasApplied = true) {
+    std::size_t const size = nextRecordSize(all);
+    if (!size) break;
     try {
-      apply(input().substr(4, size - 4));
+      apply(all.substr(4, size - 4));
     } catch (std::exception const& error) {
       if (options_.onRefused) options_.onRefused(error);
     }
@@ -286,32 +290,30 @@ std::string_view AttrLog::input() const {
 // 0 when it has not come whole.
 std::size_t AttrLog::nextRecordSize(std::string_view bytes) {
   if (bytes.size() < 4) return 0;
-  std::size_t const size = 4 + ItemReader(bytes.data(), bytes.data() + 4).next<U32>();
+  std::size_t const size = 4 + std::size_t(load<U32>(bytes.data()));
   isBroken_ = size > kLongestRecord;
   return size <= bytes.size() && !isBroken_ ? size : 0;
 }
 
 void AttrLog::apply(std::string_view record) {
-  ItemReader header(record.data(), record.data() + record.size());
-  MsgHeader h;
-  h.entityId = fromPeer(header.next<U64>());
-  h.attributeId = header.next<AttributeId>();
-  h.isOpen = header.next<bool>();
-  h.length = header.next<U32>();
-  h.kind = header.next<U32>();
-  header.next<U8>();
-  if (header.next<U8>() != Out::kStart || !header.left() || U8(record.back()) != Out::kEnd)
+  constexpr std::size_t kBody = MsgHeader::kSize + 1;
+  if (record.size() <= kBody || U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
-  In in(header.position(), record.data() + record.size() - 1, this);
+  MsgHeader header = MsgHeader::read(record.data());
+  header.entityId = fromPeer(header.entityId);
+  In in(record.data() + kBody, &record.back(), this);
 
-  if (h.entityId == 1) return applyRoot(h.attributeId, in);
-  auto const found = adapters_.find(h.entityId);
-  if (found == adapters_.end()) return;  // the entity has gone while the record was under way
-  Ptr<StreamAdapter> const adapter = found->second;
-  if (h.kind >= U32(Marker::begin) && h.kind <= U32(Marker::end))
-    adapter->handleAttrTransaction(h.attributeId, Marker(h.kind));
+  if (header.entityId == 1) return applyRoot(header.attributeId, in);
+  if (!lastAdapter_ || lastAdapter_->entityId_ != header.entityId) {  // changes come in runs
+    auto const found = adapters_.find(header.entityId);
+    if (found == adapters_.end()) return;  // the entity has gone while the record was under way
+    lastAdapter_ = found->second;
+  }
+  Ptr<StreamAdapter> const adapter = lastAdapter_;
+  if (header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::end))
+    adapter->handleAttrTransaction(header.attributeId, Marker(header.kind));
   else
-    adapter->handleAttrDeserialization(h, in);
+    adapter->handleAttrDeserialization(header, in);
 }
 
 void AttrLog::applyRoot(AttributeId id, In& in) {

@@ -124,6 +124,7 @@ class AttrLog : public PtrInterface {
   AttrLog* peer_ = nullptr;  // in the same process
 
   std::unordered_map<U64, Ptr<StreamAdapter>> adapters_;
+  Ptr<StreamAdapter> lastAdapter_;  // that a record was for
   U64 lastId_ =
       0;  // ids of this end are even, those of the peer odd; a record carries them as its sender sees them
   std::deque<Root> roots_;

@@ -24,6 +24,19 @@ Number networkOrder(Number bits) {
   return bits;
 }
 
+template <class Number>
+void store(Number bits, char* to) {
+  bits = networkOrder(bits);
+  std::memcpy(to, &bits, sizeof bits);
+}
+
+template <class Number>
+Number load(char const* from) {
+  Number bits;
+  std::memcpy(&bits, from, sizeof bits);
+  return networkOrder(bits);
+}
+
 template <class T>
 concept LogNumber = std::is_arithmetic_v<T>;
 
@@ -60,9 +73,8 @@ class ItemWriter {
  public:
   template <LogNumber T>
   void put(T value) {
-    BitsOf<T> const bits = networkOrder(std::bit_cast<BitsOf<T>>(value));
-    std::memcpy(bytes_.room(sizeof bits), &bits, sizeof bits);
-    bytes_.add(sizeof bits);
+    store(std::bit_cast<BitsOf<T>>(value), bytes_.room(sizeof value));
+    bytes_.add(sizeof value);
   }
   void putBytes(std::string_view bytes) {
     std::memcpy(bytes_.room(bytes.size()), bytes.data(), bytes.size());
@@ -84,12 +96,11 @@ class ItemReader {
 
   template <LogNumber T>
   T next() {
-    BitsOf<T> bits;
-    std::memcpy(&bits, nextBytes(sizeof bits), sizeof bits);
+    auto const bits = load<BitsOf<T>>(nextBytes(sizeof(T)));
     if constexpr (std::is_same_v<T, bool>)
       return bits != 0;
     else
-      return std::bit_cast<T>(networkOrder(bits));
+      return std::bit_cast<T>(bits);
   }
   template <class T>
   requires std::is_base_of_v<Text, T> T next() {

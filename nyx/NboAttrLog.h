@@ -26,9 +26,22 @@ struct MsgHeader {
   bool isOpen = true;           // does not state the body's length
   U32 length = 0;
   U32 kind = 0;
+
+  static constexpr std::size_t kSize = 8 + 4 + 1 + 4 + 4 + 1;  // ends with a byte that is always 0
+  void write(char* to) const {
+    store(entityId, to);
+    store(attributeId, to + 8);
+    store(U8(isOpen), to + 12);
+    store(length, to + 13);
+    store(kind, to + 17);
+    store(U8(0), to + 21);
+  }
+  static MsgHeader read(char const* from) {
+    return {load<U64>(from), load<U32>(from + 8), load<U8>(from + 12) != 0, load<U32>(from + 13), load<U32>(from + 17)};
+  }
 };
-constexpr std::size_t kHeaderSize = 8 + 4 + 1 + 4 + 4 + 1;  // ends with a byte that is always 0
-constexpr std::size_t kFrameSize = 4 + kHeaderSize + 2;     // a record without its body
+constexpr U8 kStart = 1, kEnd = 3;                           // the transaction tokens around the body
+constexpr std::size_t kFrameSize = 4 + MsgHeader::kSize + 2;  // a record without its body
 
 // The record's kind where the attribute id alone does not tell it.
 constexpr U32 kChildCreation = 0x97;
@@ -45,25 +58,14 @@ class Out : public PtrInterface, public ItemWriter {
   // Begins a record. It is on the log once it has been ended; one that was not is dropped here.
   void nextHeaderIs(MsgHeader const& header) {
     bytes_.cut(written_);
-    char* at = bytes_.room(kFrameSize) + 4;
-    auto store = [&at](auto value) {
-      value = networkOrder(value);
-      std::memcpy(at, &value, sizeof value);
-      at += sizeof value;
-    };
-    store(header.entityId);
-    store(header.attributeId);
-    store(U8(header.isOpen));
-    store(header.length);
-    store(header.kind);
-    store(U8(0));
-    store(kStart);
+    char* const at = bytes_.room(kFrameSize);
+    header.write(at + 4);
+    store(kStart, at + 4 + MsgHeader::kSize);
     bytes_.add(kFrameSize - 1);
   }
   void end() {
     put(kEnd);
-    U32 const size = networkOrder(U32(bytes_.size() - written_ - 4));
-    std::memcpy(bytes_.data() + written_, &size, 4);
+    store(U32(bytes_.size() - written_ - 4), bytes_.data() + written_);
     written_ = bytes_.size();
     ++count_;
   }
@@ -78,8 +80,6 @@ class Out : public PtrInterface, public ItemWriter {
 
   // The id of an entity on this log, 0 for null.
   U64 entityId(Entity const* entity) const;
-
-  static constexpr U8 kStart = 1, kEnd = 3;  // transaction tokens
 
  private:
   AttrLog* log_;

@@ -101,23 +101,29 @@ StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entity
 
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   std::size_t const place = attributes_.place(id);
-  if (place == StreamedAttrs::kNone || (flags_ & syncModeChange)) return;
-  if (expected_[place]) {
-    expected_.reset(place);
-    return;
-  }
+  if (place == StreamedAttrs::kNone) return;
+  if ((flags_ & special) != sendEnable)
+    handleSpecially(place, key);
+  else
+    write(place, key);
+}
+
+// A change that is not sent, or not just so.
+void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
+  NyxAttr const& a = attribute(place);
+  if (flags_ & syncModeChange) return;
   if (flags_ & reactorActive) {  // the change has come from the peer
     flags_ &= ~reactorActive;
-    if (attribute(place).ownsEntities()) bindChild(attribute(place), key);
-    return;
-  }
-  if (isSilent()) {
+    if (a.ownsEntities()) bindChild(a, key);
+  } else if ((flags_ & createdAgain) && expected_[place]) {
+    expected_.reset(place);
+  } else if (isSilent()) {
     dropText(place, key);
-    return;
+  } else if (flags_ & readOnly) {
+    throwInternalException(entity_->fullName().str() + " is read-only: " + a.name);
+  } else {
+    write(place, key);
   }
-  if (flags_ & readOnly)
-    throwInternalException(entity_->fullName().str() + " is read-only: " + attribute(place).name);
-  write(place, key);
 }
 
 void StreamAdapter::doNotification(AttributeId id, void const* key) {
@@ -135,10 +141,10 @@ bool StreamAdapter::mayWrite() const {
 
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
-  Outcome const outcome = dropText(place, key) ? Outcome::full
-                          : a.ownsEntities()   ? writeChild(place, key)
-                          : a.isCollection()   ? writeElement(place, key)
-                                               : writeValue(place);
+  Outcome const outcome = flowOut_ && dropText(place, key) ? Outcome::full
+                          : a.ownsEntities()               ? writeChild(place, key)
+                          : a.isCollection()               ? writeElement(place, key)
+                                                           : writeValue(place);
   if (outcome != Outcome::sent)
     mark(place, key, outcome);
   else if (flowOut_)
@@ -146,7 +152,7 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) 
   return outcome;
 }
 
-void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
+inline void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
   log_->out().nextHeaderIs({entityId_, id, !length, length, kind});
 }
 

@@ -106,9 +106,12 @@ class StreamAdapter final : public Entity::NotifieeConst {
     deferred = 0x100000,
     flowOutRunning = 0x400000,
     sendEnable = 0x4000000,
-    alwaysDefer = 0x8000000,  // in deferred mode: leave every change to a pass
+    alwaysDefer = 0x8000000,    // in deferred mode: leave every change to a pass
+    createdAgain = 0x10000000,  // by a received record, which sets constructor arguments
     // What the adapters of children take over.
     inherited = readOnly | readOnlyProxy | deferred | sendEnable | alwaysDefer,
+    // Changes are just sent while none of these is set, but sendEnable.
+    special = readOnly | reactorActive | muted | mutedByOwner | syncModeChange | createdAgain | sendEnable,
   };
   enum SyncMode : U32 { unsynchronized, synchronized, synchronizing };
 
@@ -146,9 +149,11 @@ class StreamAdapter final : public Entity::NotifieeConst {
  private:
   friend class AttrLog;
   using Transfer = FlowOut::Transfer;
+  class CreatingAgain;
 
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
+  void handleSpecially(std::size_t place, void const* key);
   void onParent() override;
   void onZeroReferences() override;
 
@@ -198,6 +203,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   // ---- Receiving
 
+  [[noreturn]] void refuse() const;
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
   void applyValue(std::size_t place, NboAttrLog::In& in);

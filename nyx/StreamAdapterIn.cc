@@ -32,6 +32,25 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
 
 }  // namespace
 
+// While it lives, a child is created again by a received record: constructor arguments that change are not sent back.
+class StreamAdapter::CreatingAgain {
+ public:
+  CreatingAgain(Ptr<StreamAdapter> child, NyxAttr const& owner, std::deque<Value>& values, U64 id)
+      : child_(std::move(child)) {
+    if (child_) child_->prepareArguments(owner, values, id);
+  }
+  ~CreatingAgain() {
+    if (!child_) return;
+    child_->flags_ &= ~createdAgain;
+    child_->expected_.reset();
+  }
+  // Whether the child that has been there is known to the peer under another id.
+  bool hasOtherId(U64 id) const { return child_ && child_->entityId_ != id; }
+
+ private:
+  Ptr<StreamAdapter> child_;
+};
+
 // A number that is no enumerator is used all the same: the peer may be newer.
 void StreamAdapter::read(NyxType const& type, void* value, In& in) {
   if (type.kind != TypeKind::enumeration) return type.operations.read(type, value, in);
@@ -40,11 +59,14 @@ void StreamAdapter::read(NyxType const& type, void* value, In& in) {
   std::memcpy(value, &number, sizeof number);
 }
 
-void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
+void StreamAdapter::refuse() const {
   if (flags_ & reactorActive) throwInternalException("entity reactor is already active");
-  if (flags_ & readOnlyProxy)
-    throwInternalException("write-update from readonly proxy: " + entity_->fullName().str() +
-                           " peerName: " + log_->peerName().str());
+  throwInternalException("write-update from readonly proxy: " + entity_->fullName().str() +
+                         " peerName: " + log_->peerName().str());
+}
+
+void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
+  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
   AttributeId id = header.attributeId;
   if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
   char const* argumentsEnd = nullptr;
@@ -198,8 +220,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   Entity* const present = child(a, key);
   if (Entity* const other = log_->entity(childId_); other && other != present)
     throw AttrLogRecordException("the id of a new entity is in use");
-  StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr;
-  if (bound) bound->prepareArguments(a, values, childId_);
+  CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, values, childId_);
   auto const create = [&] {
     flags_ |= reactorActive;
     a.set(entity_, arguments.data(), nullptr);
@@ -214,19 +235,18 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   }
   if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
     // A single child under another id has been replaced by one that looks the same.
-    if (key || !bound || bound->entityId_ == childId_) {
-      nyxOnChange(a.id, key);
-    } else {
+    if (!key && again.hasOtherId(childId_)) {
       a.remove(entity_, &key, nullptr);
       create();
+    } else {
+      nyxOnChange(a.id, key);
     }
   }
   received(place, key);
 }
 
-// This entity is about to be created again, with arguments as the peer has them. Those that change are not
-// sent back.
 void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id) {
+  flags_ |= createdAgain;
   auto value = values.begin();
   eachCreatorArgument(owner, [&](CreatorArgument const& argument) {
     Value& received = *value++;
@@ -242,7 +262,7 @@ void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& va
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
-  if (Entity* const child = this->child(owner, key)) log_->attach(*child, flags_ & inherited, childId_);
+  if (Entity* const child = log_ ? this->child(owner, key) : nullptr) log_->attach(*child, flags_ & inherited, childId_);
 }
 
 // ---- Transfers of whole collections
