@@ -264,35 +264,25 @@ bool AttrLog::run() {
 
 // ---- Receiving
 
-// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is applied.
+// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
+// applied.
 bool AttrLog::applyAll() {
   bool hasApplied = false;
-  for (std::string_view all; all = input(), !isBroken_; hasApplied = true) {
-    std::size_t const size = nextRecordSize(all);
-    if (!size) break;
+  Ptr<Out> const source = peer_ ? peer_->out_ : nullptr;  // a reactor may let go of the peer
+  ByteQueue& from = source ? source->records() : in_;
+  for (;;) {
+    if (from.size() < 4 || isBroken_) return hasApplied;
+    std::size_t const size = load<U32>(from.data());
+    isBroken_ = size > kLongestRecord;
+    if (isBroken_ || from.size() - 4 < size) return hasApplied;
     try {
-      apply(all.substr(4, size - 4));
+      apply({from.data() + 4, size});
     } catch (std::exception const& error) {
       if (options_.onRefused) options_.onRefused(error);
     }
-    if (peer_)
-      peer_->sent(size);
-    else
-      in_.take(size);
+    from.take(4 + size);
+    hasApplied = true;
   }
-  return hasApplied;
-}
-
-std::string_view AttrLog::input() const {
-  return peer_ ? peer_->output() : std::string_view(in_.data(), in_.size());
-}
-
-// 0 when it has not come whole.
-std::size_t AttrLog::nextRecordSize(std::string_view bytes) {
-  if (bytes.size() < 4) return 0;
-  std::size_t const size = 4 + std::size_t(load<U32>(bytes.data()));
-  isBroken_ = size > kLongestRecord;
-  return size <= bytes.size() && !isBroken_ ? size : 0;
 }
 
 void AttrLog::apply(std::string_view record) {
@@ -396,7 +386,8 @@ void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
 }
 
 void AttrLog::received(std::string_view bytes) {
-  std::memcpy(in_.room(bytes.size()), bytes.data(), bytes.size());
+  in_.makeRoom(bytes.size());
+  std::memcpy(in_.end(), bytes.data(), bytes.size());
   in_.add(bytes.size());
 }
 
@@ -406,7 +397,8 @@ bool AttrLog::pump(int in, int out) {
     return moved > 0 || (moved < 0 && (errno == EAGAIN || errno == EINTR));
   };
   for (;;) {
-    ssize_t const got = ::read(in, in_.room(kChunk), kChunk);
+    in_.makeRoom(kChunk);
+    ssize_t const got = ::read(in, in_.end(), kChunk);
     if (got > 0) in_.add(got);
     run();
     while (hasOutput()) {
@@ -446,15 +438,16 @@ void readReference(NyxType const& type, void* value, In& from) {
   *static_cast<Ptr<Entity>*>(value) = from.nextEntity(type);
 }
 
-void ByteQueue::makeRoom(std::size_t size) {
+void ByteQueue::makeRoom(std::size_t size, std::size_t written) {
+  if (room() >= size) return;
   std::size_t const used = this->size();
-  if (used + size > capacity_) {
+  if (capacity_ < used + size) {
     capacity_ = std::max<std::size_t>({2 * capacity_, used + size, 4096});
     std::unique_ptr<char[]> larger(new char[capacity_]);
-    std::memcpy(larger.get(), data(), used);
+    if (used + written) std::memcpy(larger.get(), data(), used + written);
     bytes_ = std::move(larger);
   } else {
-    std::memmove(bytes_.get(), data(), used);
+    std::memmove(bytes_.get(), data(), used + written);
   }
   from_ = 0;
   to_ = used;

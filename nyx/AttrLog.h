@@ -48,13 +48,13 @@ class AttrLog : public PtrInterface {
   // when the connection has ended. While hasOutput(), call it again as soon as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
-  bool hasOutput() const { return !output().empty(); }
+  bool hasOutput() const { return out_->records().size(); }
 
   // ---- Any other transport
 
   void received(std::string_view bytes);  // run() applies them
-  std::string_view output() const { return out_->records(); }
-  void sent(std::size_t bytes) { out_->take(bytes); }
+  std::string_view output() const { return {out_->records().data(), out_->records().size()}; }
+  void sent(std::size_t bytes) { out_->records().take(bytes); }
 
   // The peer has sent something that cannot be divided into records. Nothing more is applied.
   bool isBroken() const { return isBroken_; }
@@ -76,7 +76,7 @@ class AttrLog : public PtrInterface {
   // Whether every reference among the arguments of the entity's constructor can be written.
   bool knowsArguments(Entity const& entity) const;
 
-  bool hasRoom() const { return output().size() + options_.maxMessageSize <= options_.capacity; }
+  bool hasRoom() const { return out_->records().size() + options_.maxMessageSize <= options_.capacity; }
   // Whether a pass may go on: asked after each record.
   virtual bool continueFlowOut() { return hasRoom(); }
   bool mayGoOn();  // the same answer until another record has been written
@@ -106,8 +106,6 @@ class AttrLog : public PtrInterface {
   bool sendRoot(Root const& root);
   U32 rootFlags() const;
 
-  std::string_view input() const;
-  std::size_t nextRecordSize(std::string_view bytes);
   bool applyAll();
   void apply(std::string_view record);
   void applyRoot(AttributeId id, NboAttrLog::In& in);

@@ -45,48 +45,49 @@ using BitsOf =
     std::conditional_t<sizeof(T) == 1, U8,
                        std::conditional_t<sizeof(T) == 2, U16, std::conditional_t<sizeof(T) == 4, U32, U64>>>;
 
-// Bytes that wait: written at the end, taken from the start.
+// Bytes that wait: added at the end, taken from the start.
 class ByteQueue {
  public:
-  char const* data() const { return bytes_.get() + from_; }
-  char* data() { return bytes_.get() + from_; }
+  char* data() const { return bytes_.get() + from_; }
   std::size_t size() const { return to_ - from_; }
-  // Room for so many bytes behind the last one; they count once they are added.
-  char* room(std::size_t size) {
-    if (capacity_ - to_ < size) makeRoom(size);
-    return bytes_.get() + to_;
-  }
+  // Room behind the last byte. What is written there counts once it is added.
+  char* end() const { return bytes_.get() + to_; }
+  std::size_t room() const { return capacity_ - to_; }
+  // Makes room for so many bytes, the first of which have been written already.
+  void makeRoom(std::size_t size, std::size_t written = 0);
   void add(std::size_t size) { to_ += size; }
   void take(std::size_t size) {
     from_ += size;
     if (from_ == to_) from_ = to_ = 0;
   }
-  void cut(std::size_t size) { to_ = from_ + size; }  // keeps the first ones
 
  private:
-  void makeRoom(std::size_t size);
   std::unique_ptr<char[]> bytes_;
   std::size_t capacity_ = 0, from_ = 0, to_ = 0;
 };
 
+// Writes items behind the end of a queue.
 class ItemWriter {
  public:
   template <LogNumber T>
   void put(T value) {
-    store(std::bit_cast<BitsOf<T>>(value), bytes_.room(sizeof value));
-    bytes_.add(sizeof value);
-  }
-  void putBytes(std::string_view bytes) {
-    std::memcpy(bytes_.room(bytes.size()), bytes.data(), bytes.size());
-    bytes_.add(bytes.size());
+    store(std::bit_cast<BitsOf<T>>(value), next(sizeof value));
   }
   void put(Text const& text) {
     put(U32(text.size()));
     putBytes(text);
   }
+  void putBytes(std::string_view bytes) { std::memcpy(next(bytes.size()), bytes.data(), bytes.size()); }
 
  protected:
-  ByteQueue bytes_;
+  char* next(std::size_t size) {
+    if (queue_.room() - written_ < size) queue_.makeRoom(written_ + size, written_);
+    char* const at = queue_.end() + written_;
+    written_ += size;
+    return at;
+  }
+  ByteQueue queue_;
+  std::size_t written_ = 0;  // of what does not count yet
 };
 
 // Reads items up to the end that it was given, never beyond.

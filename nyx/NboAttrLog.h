@@ -37,10 +37,11 @@ struct MsgHeader {
     store(U8(0), to + 21);
   }
   static MsgHeader read(char const* from) {
-    return {load<U64>(from), load<U32>(from + 8), load<U8>(from + 12) != 0, load<U32>(from + 13), load<U32>(from + 17)};
+    return {load<U64>(from), load<U32>(from + 8), load<U8>(from + 12) != 0, load<U32>(from + 13),
+            load<U32>(from + 17)};
   }
 };
-constexpr U8 kStart = 1, kEnd = 3;                           // the transaction tokens around the body
+constexpr U8 kStart = 1, kEnd = 3;                            // the transaction tokens around the body
 constexpr std::size_t kFrameSize = 4 + MsgHeader::kSize + 2;  // a record without its body
 
 // The record's kind where the attribute id alone does not tell it.
@@ -57,33 +58,27 @@ class Out : public PtrInterface, public ItemWriter {
 
   // Begins a record. It is on the log once it has been ended; one that was not is dropped here.
   void nextHeaderIs(MsgHeader const& header) {
-    bytes_.cut(written_);
-    char* const at = bytes_.room(kFrameSize);
+    written_ = 0;
+    char* const at = next(kFrameSize - 1);
     header.write(at + 4);
     store(kStart, at + 4 + MsgHeader::kSize);
-    bytes_.add(kFrameSize - 1);
   }
   void end() {
     put(kEnd);
-    store(U32(bytes_.size() - written_ - 4), bytes_.data() + written_);
-    written_ = bytes_.size();
+    store(U32(written_ - 4), queue_.end());
+    queue_.add(std::exchange(written_, 0));
     ++count_;
   }
   U64 count() const { return count_; }  // of records written so far
 
   // Written records that have not been taken yet.
-  std::string_view records() const { return {bytes_.data(), written_}; }
-  void take(std::size_t size) {
-    bytes_.take(size);
-    written_ -= size;
-  }
+  ByteQueue& records() { return queue_; }
 
   // The id of an entity on this log, 0 for null.
   U64 entityId(Entity const* entity) const;
 
  private:
   AttrLog* log_;
-  std::size_t written_ = 0;
   U64 count_ = 0;
 };
 

@@ -36,7 +36,7 @@ struct Operations {
   void (*create)(void* at);                    // the default value
   void (*copy)(void* at, void const* from);
   void (*assign)(void* value, void const* from);
-  void (*destroy)(void* value);
+  void (*destroy)(void* value);  // null: nothing to do
   void (*print)(NyxType const& type, void const* value, std::string& to);
   void (*parse)(NyxType const& type, void* value, TextReader& from);
   void (*write)(NyxType const& type, void const* value, NboAttrLog::Out& to);
@@ -194,7 +194,7 @@ class Value {
   Value(Value const& other) : Value(other.type_, other.at_) {}
   Value& operator=(Value const&) = delete;
   ~Value() {
-    type_.operations.destroy(at_);
+    if (type_.operations.destroy) type_.operations.destroy(at_);
     if (at_ != near_) ::operator delete(at_);
   }
   Value& operator=(void const* from) {

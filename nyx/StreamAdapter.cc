@@ -108,6 +108,10 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
     write(place, key);
 }
 
+void StreamAdapter::throwReadOnly(NyxAttr const& a) const {
+  throwInternalException(entity_->fullName().str() + " is read-only: " + a.name);
+}
+
 // A change that is not sent, or not just so.
 void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
@@ -120,7 +124,7 @@ void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
   } else if (isSilent()) {
     dropText(place, key);
   } else if (flags_ & readOnly) {
-    throwInternalException(entity_->fullName().str() + " is read-only: " + a.name);
+    throwReadOnly(a);
   } else {
     write(place, key);
   }

@@ -154,6 +154,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
   void handleSpecially(std::size_t place, void const* key);
+  [[noreturn]] void throwReadOnly(NyxAttr const& a) const;
   void onParent() override;
   void onZeroReferences() override;
 

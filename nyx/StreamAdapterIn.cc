@@ -32,7 +32,8 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
 
 }  // namespace
 
-// While it lives, a child is created again by a received record: constructor arguments that change are not sent back.
+// While it lives, a child is created again by a received record: constructor arguments that change are not
+// sent back.
 class StreamAdapter::CreatingAgain {
  public:
   CreatingAgain(Ptr<StreamAdapter> child, NyxAttr const& owner, std::deque<Value>& values, U64 id)
@@ -262,7 +263,8 @@ void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& va
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
-  if (Entity* const child = log_ ? this->child(owner, key) : nullptr) log_->attach(*child, flags_ & inherited, childId_);
+  if (Entity* const child = log_ ? this->child(owner, key) : nullptr)
+    log_->attach(*child, flags_ & inherited, childId_);
 }
 
 // ---- Transfers of whole collections

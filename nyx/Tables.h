@@ -135,7 +135,8 @@ constexpr Operations operationsOf(Forms const& forms) {
   o.create = [](void* at) { new (at) T(); };
   o.copy = [](void* at, void const* from) { new (at) T(*static_cast<T const*>(from)); };
   o.assign = [](void* value, void const* from) { *static_cast<T*>(value) = *static_cast<T const*>(from); };
-  o.destroy = [](void* value) { std::destroy_at(static_cast<T*>(value)); };
+  if constexpr (!std::is_trivially_destructible_v<T>)
+    o.destroy = [](void* value) { std::destroy_at(static_cast<T*>(value)); };
   o.print = forms.print;
   o.parse = forms.parse;
   o.write = forms.write;
