@@ -5,13 +5,14 @@
 namespace Nyx {
 
 namespace Modules {
-extern Module const Values, Hardware, Fru, Inventory, Phy, ZezuduZeduded;
+extern Module const Values, Counters, Hardware, Fru, Inventory, Phy, ZezuduZeduded;
 extern Module const Torvane, HwPhyDiradu, HwCounterDiradu, HwDbgCounterDiradu, TorvaneTypes, InvDiradu,
     InvDpll, DiraduMmu, TorvaneMountState;
 }  // namespace Modules
 
 static constexpr Module const* kAll[] = {
     &Modules::Values,
+    &Modules::Counters,
     &Modules::Hardware,
     &Modules::Fru,
     &Modules::Inventory,

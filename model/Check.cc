@@ -1,6 +1,7 @@
 #include "Check.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <set>
 #include <utility>
@@ -24,20 +25,6 @@ std::vector<Type const*> lineage(Type const& type) {
   return levels;
 }
 
-bool isEntityMember(Member const& member) {
-  return member.isReference || member.kind == Kind::ref || member.kind == Kind::child ||
-         member.kind == Kind::children || member.kind == Kind::refs || member.kind == Kind::refmap;
-}
-
-bool isStored(Member const& member) {
-  return member.kind != Kind::constant && member.kind != Kind::derived && member.kind != Kind::alias &&
-         member.kind != Kind::func;
-}
-
-bool isValue(Type const& type) {
-  return type.kind != Type::Kind::entity && type.kind != Type::Kind::counted && type.name != "void";
-}
-
 bool isOrdered(Type const& type) {
   return type.kind == Type::Kind::builtin || type.kind == Type::Kind::enumeration || type.ordered;
 }
@@ -47,7 +34,7 @@ bool isHashed(Type const& type) {
   if (type.kind != Type::Kind::value || findMember(type, "hash")) return true;
   size_t fields = 0;
   for (Type const* level : lineage(type))
-    fields += std::count_if(level->members.begin(), level->members.end(), isStored);
+    fields += std::count_if(level->members.begin(), level->members.end(), std::mem_fn(&Member::isStored));
   return fields == 1;
 }
 
@@ -72,10 +59,9 @@ class Checker {
       for (Member& member : type->members) checkMember(*type, member);
     for (File& file : model_.files) resolveFetch(file);
     for (Type* type : types_) collectNeeds(*type);
-    for (Type* type : inDefinitionOrder()) {
-      checkExpressions(*type);
-      model_.definitionOrder.push_back(type);
-    }
+    for (Type* type : types_)
+      if (!type->enclosing) define(*type);
+    for (Type const* type : model_.definitionOrder) checkExpressions(const_cast<Type&>(*type));
     return std::move(model_);
   }
 
@@ -116,12 +102,22 @@ class Checker {
       if (type.base->kind == Type::Kind::builtin) {
         type.kind = Type::Kind::wrapper;
         type.wrapped = std::exchange(type.base, {});
+        addValue(type);
       }
     } else if (type.kind == Type::Kind::entity) {
       type.base.type = names_.entity();
     } else if (type.kind == Type::Kind::counted) {
       type.base.type = names_.counted();
     }
+  }
+
+  static void addValue(Type& wrapper) {
+    Member value;
+    value.kind = Kind::arg;
+    value.name = "value";
+    value.line = wrapper.line;
+    value.type = wrapper.wrapped;
+    wrapper.members.insert(wrapper.members.begin(), value);
   }
 
   void checkBase(Type& type) {
@@ -166,11 +162,10 @@ class Checker {
     }
   }
 
-  // Each step down from the first type has 128 ids of its own, of which the framework keeps two. A wrapper's
-  // value takes one before its constants.
+  // Each step down from the first type has 128 ids of its own, of which the framework keeps two.
   void numberMembers(Type& type) {
     int const firstId = 128 * (static_cast<int>(lineage(type).size()) - 1);
-    int next = firstId + (type.kind == Type::Kind::wrapper ? 3 : 2);
+    int next = firstId + 2;
     for (Member& member : type.members) {
       if (member.id == 0) member.id = next;
       if (member.id < next || member.id >= firstId + 130)
@@ -196,25 +191,23 @@ class Checker {
   }
 
   void checkMemberType(Type const& type, Member const& member) {
-    if (isEntityMember(member)) {
+    if (member.holdsEntities()) {
       if (member.type->kind != Type::Kind::entity)
         fail(type, member.type.line,
              "'" + member.type.text + "' is no entity, expected one for " + member.name);
       return;
     }
     bool const isVoidFunction = member.kind == Kind::func && member.type->name == "void";
-    if (!isVoidFunction && !isValue(*member.type))
+    if (!isVoidFunction && !member.type->isValue())
       fail(type, member.type.line, "'" + member.type.text + "' is no value, expected one for " + member.name);
     for (Parameter const& parameter : member.parameters)
-      if (!isValue(*parameter.type))
+      if (!parameter.type->isValue())
         fail(type, parameter.type.line,
              "'" + parameter.type.text + "' is no value, expected one for " + parameter.name);
-    bool const isCounting =
-        member.kind == Kind::counter || member.kind == Kind::gauge || member.kind == Kind::gauges;
-    if (isCounting && !isWholeNumber(*member.type))
+    if (member.isCounter() && !isWholeNumber(*member.type))
       fail(type, member.type.line,
            "'" + member.type.text + "' cannot count, expected a whole number for " + member.name);
-    if (type.kind == Type::Kind::wrapper && isStored(member))
+    if (type.kind == Type::Kind::wrapper && member.isStored() && &member != &type.members.front())
       fail(type, member.line,
            type.name + " has no room for '" + member.name + "', expected only constants and functions");
   }
@@ -223,7 +216,7 @@ class Checker {
     Type const& element = *collection.type;
     Member const* key = findMember(element, collection.keyName);
     bool const isName = key && key->owner == names_.entity();
-    if (!key || !isStored(*key) || isEntityMember(*key) || key->key || (isName && !element.named))
+    if (!key || !key->isStored() || key->holdsEntities() || key->key || (isName && !element.named))
       fail(type, collection.line,
            element.name + " has no attribute '" + collection.keyName + "', expected one that is the key of " +
                collection.name);
@@ -244,7 +237,7 @@ class Checker {
     Type const& key = *collection.key;
     std::string const start = key.name + " cannot be the key of " + collection.name + ", expected ";
     if (collection.kind == Kind::array && key.name != "U8") fail(type, collection.line, start + "U8");
-    if (!isValue(key) || !isOrdered(key)) fail(type, collection.line, start + "an ordered type");
+    if (!key.isValue() || !isOrdered(key)) fail(type, collection.line, start + "an ordered type");
     if (!collection.tree && !isHashed(key))
       fail(type, collection.line, start + "a type with a single field or a member 'hash', or a tree");
   }
@@ -287,57 +280,36 @@ class Checker {
     need(type.base, true);
     need(type.key, false);
     for (Member const& member : type.members) {
-      if (!isEntityMember(member)) need(member.type, isStored(member));
+      if (!member.holdsEntities()) need(member.type, member.isStored());
       need(member.key, true);
       for (Parameter const& parameter : member.parameters) need(parameter.type, false);
     }
-    // What is written in C++ may use whatever stands above it.
-    if (type.kind != Type::Kind::externValue) return;
-    for (auto const& above : type.file->types) {
-      if (above.get() == &type) break;
-      if (!above->enclosing) type.needs.push_back(above.get());
-    }
   }
 
-  std::vector<Type*> inDefinitionOrder() const {
-    std::vector<Type*> order;
-    std::set<Type const*> defined;
-    std::vector<Type*> waiting;
-    for (Type* type : types_)
-      if (!type->enclosing) waiting.push_back(type);
-    while (!waiting.empty()) {
-      std::vector<Type*> stillWaiting;
-      for (Type* type : waiting) {
-        bool const isReady = std::all_of(type->needs.begin(), type->needs.end(),
-                                         [&](Type const* needed) { return defined.count(needed) > 0; });
-        if (isReady) defined.insert(type);
-        (isReady ? order : stillWaiting).push_back(type);
-      }
-      if (stillWaiting.size() == waiting.size()) failInCircle(*waiting.front(), defined);
-      waiting = std::move(stillWaiting);
-    }
-    return order;
+  // In the order of the files, but behind all that it needs.
+  void define(Type const& type) {
+    if (std::count(model_.definitionOrder.begin(), model_.definitionOrder.end(), &type)) return;
+    auto const first = std::find(beingDefined_.begin(), beingDefined_.end(), &type);
+    if (first != beingDefined_.end()) failInCircle({first, beingDefined_.end()});
+    beingDefined_.push_back(&type);
+    for (Type const* needed : type.needs) define(*needed);
+    beingDefined_.pop_back();
+    model_.definitionOrder.push_back(&type);
   }
 
-  // Follows what keeps a type from being defined until that comes back to itself.
-  [[noreturn]] static void failInCircle(Type const& start, std::set<Type const*> const& defined) {
-    std::vector<Type const*> way;
-    Type const* type = &start;
-    while (!std::count(way.begin(), way.end(), type)) {
-      way.push_back(type);
-      type = *std::find_if(type->needs.begin(), type->needs.end(),
-                           [&](Type const* needed) { return !defined.count(needed); });
-    }
+  [[noreturn]] static void failInCircle(std::vector<Type const*> const& way) {
+    Type const& type = *way.front();
     std::string through;
-    for (auto step = std::find(way.begin(), way.end(), type) + 1; step != way.end(); ++step)
-      through += " through " + (*step)->name;
-    fail(*type, type->line, type->name + " holds itself" + through + ", expected values that end somewhere");
+    for (Type const* step : way)
+      if (step != &type) through += " through " + step->name;
+    fail(type, type.line, type.name + " holds itself" + through + ", expected values that end somewhere");
   }
 
   Model model_;
   Names names_;
   std::vector<Type*> types_;
   std::set<Type const*> bases_;
+  std::vector<Type const*> beingDefined_;
   std::map<std::string, Type const*> enumerations_;  // by enumerator, with its scope
 };
 

@@ -1,9 +1,116 @@
 #include "Cpp.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace ModelCompiler {
+namespace {
+
+using Kind = Member::Kind;
+
+// The octets of a value, more than four for a text.
+int sizeOf(Type const& type) {
+  if (type.kind == Type::Kind::wrapper) return sizeOf(*type.wrapped);
+  if (type.kind == Type::Kind::enumeration) return 4;
+  if (type.kind == Type::Kind::value)
+    return std::accumulate(
+        type.members.begin(), type.members.end(), type.base ? sizeOf(*type.base) : 0,
+        [](int size, Member const& m) { return size + (m.isStored() ? sizeOf(*m.type) : 0); });
+  if (type.name == "U8" || type.name == "S8" || type.name == "bool") return 1;
+  if (type.name == "U16" || type.name == "S16") return 2;
+  return type.name == "U32" || type.name == "S32" ? 4 : 8;
+}
+
+bool isPassedByValue(Type const& type) {
+  Type const& held = type.kind == Type::Kind::wrapper ? *type.wrapped : type;
+  return held.name == "String" || held.name == "Name" ||
+         (held.kind != Type::Kind::externValue && sizeOf(held) <= 4);
+}
+
+std::string cppEnumerator(Type const& type, std::string const& name, Type const& user) {
+  if (type.enclosing) return (type.enclosing == &user ? "" : cppName(*type.enclosing, user) + "::") + name;
+  return (type.nameSpace == user.nameSpace ? "" : type.nameSpace + "::") + name;
+}
+
+// Reads a member of the user itself from its field, all others through their getters.
+std::string cppMember(Operand const& operand, Type const& user) {
+  std::string text;
+  for (Member const* m : operand.path) {
+    bool const isFirst = text.empty();
+    if (!isFirst) text += ".";
+    if (isFirst && m->owner != &user && m->kind == Kind::constant) text += cppName(*m->owner, user) + "::";
+    text += m->name;
+    if (m->isStored() && isFirst && m->owner == &user)
+      text += "_";
+    else if (m->kind != Kind::constant)
+      text += "()";
+  }
+  return text;
+}
+
+std::string cppOperand(Operand const& operand, Type const& user) {
+  switch (operand.kind) {
+    case Operand::Kind::infinity:
+      return std::string(operand.text[0] == '-' ? "-" : "") + "std::numeric_limits<double>::infinity()";
+    case Operand::Kind::enumerator:
+      return cppEnumerator(*operand.enumeration, operand.text, user);
+    case Operand::Kind::member:
+      return cppMember(operand, user);
+    default:
+      return operand.text;
+  }
+}
+
+std::string cppParameter(Member const& member, Type const& user) {
+  return member.holdsEntities() ? cppValue(member, user) + " const&" : cppParameter(*member.type, user);
+}
+
+std::string cppField(Member const& member, Type const& user) {
+  std::string held = cppName(*member.type, user) + (member.isConst ? " const" : "");
+  if (member.ownsEntities()) held = "Nyx::Owned<" + held + ">";
+  if (member.refersToEntities()) held = "Nyx::Reference<" + held + ">";
+  if (!member.isCollection()) return held;
+  if (member.kind == Kind::array) return "Nyx::DynArray<" + held + ">";
+  return (member.tree ? "Nyx::RbTreeMap<" : "Nyx::HashMap<") + cppName(*member.key, user) + ", " + held + ">";
+}
+
+// Constructors of objects set their arguments, so these start as nothing.
+std::string initialValue(Member const& m) {
+  bool const isInObject = m.owner->isEntity() || m.owner->kind == Type::Kind::counted;
+  if (!m.isStored() || m.isCollection() || m.holdsEntities() || (isInObject && m.kind == Kind::arg))
+    return "";
+  Type const& type = *m.type;
+  bool const isClass = type.kind != Type::Kind::builtin && type.kind != Type::Kind::enumeration;
+  if (!m.value.empty()) {
+    std::string const value = cppExpression(m.value, *m.owner);
+    return isClass ? "{" + value + "}" : " = " + value;
+  }
+  if (type.kind == Type::Kind::enumeration)
+    return " = " + cppEnumerator(type, type.enumerators.front(), *m.owner);
+  if (isClass || type.nameSpace == "Nyx") return "";
+  return type.name == "bool" ? " = false" : " = 0";
+}
+
+std::string keyParameter(Member const& m) {
+  if (m.kind == Kind::array) return "index";
+  return m.keyName.empty() ? "key" : m.keyName;
+}
+
+ParameterList parametersOf(Member const& m) {
+  Type const& owner = *m.owner;
+  ParameterList list;
+  if (m.ownsEntities()) {
+    bool const isNamedByKey = m.isCollection() && m.keyName != "name";
+    for (Member const* argument : m.type->constructorArguments)
+      if (!isNamedByKey || argument->name != "name") list.add(cppParameter(*argument, owner), argument->name);
+  } else if (m.isCollection()) {
+    if (m.keyName.empty()) list.add(cppParameter(*m.key, owner), keyParameter(m));
+    list.add(cppParameter(m, owner), "value");
+  }
+  for (Parameter const& p : m.parameters) list.add(cppParameter(*p.type, owner), p.name);
+  return list;
+}
+
+}  // namespace
 
 std::string capitalized(std::string name) {
   name[0] = std::toupper(name[0]);
@@ -15,123 +122,86 @@ std::string uncapitalized(std::string name) {
   return name;
 }
 
-std::string cppName(Type const& type, std::string const& nameSpace) {
-  if (type.kind == Type::Kind::builtin && type.name == "String") return "Nyx::String";
-  if (type.kind == Type::Kind::builtin && type.name == "Name") return "Nyx::Name";
-  std::string const prefix = nameSpace + "::";
-  std::string const& name = type.qualifiedName;
-  return !nameSpace.empty() && name.starts_with(prefix) ? name.substr(prefix.size()) : name;
-}
-
-namespace {
-
-// The octets of a value, more than four for a text.
-int sizeOf(Type const& type) {
-  using Kind = Type::Kind;
-  if (type.kind == Kind::wrapper) return sizeOf(*type.wrapped);
-  if (type.kind == Kind::enumeration) return 4;
-  if (type.kind == Kind::value) {
-    int size = type.base ? sizeOf(*type.base) : 0;
-    for (Member const& m : type.members)
-      if (m.kind == Member::Kind::arg || m.kind == Member::Kind::field) size += sizeOf(*m.type);
-    return size;
-  }
-  if (type.name == "U8" || type.name == "S8" || type.name == "bool") return 1;
-  if (type.name == "U16" || type.name == "S16") return 2;
-  return type.name == "U32" || type.name == "S32" ? 4 : 8;
-}
-
-std::string operand(Operand const& o, Type const& user) {
-  if (o.kind == Operand::Kind::infinity)
-    return std::string(o.text[0] == '-' ? "-" : "") + "std::numeric_limits<double>::infinity()";
-  if (o.kind == Operand::Kind::enumerator) {
-    std::string const scope = o.enumeration->enclosing ? cppName(*o.enumeration->enclosing, user.nameSpace)
-                                                       : o.enumeration->nameSpace;
-    return o.enumeration->enclosing || scope != user.nameSpace ? scope + "::" + o.text : o.text;
-  }
-  if (o.kind != Operand::Kind::member) return o.text;
-  std::string way;
-  for (Member const* m : o.path) {
-    bool const isFirst = way.empty();
-    bool const isForeign = isFirst && m->owner != &user && m->kind == Member::Kind::constant;
-    way += isForeign ? cppName(*m->owner, user.nameSpace) + "::" : isFirst ? "" : ".";
-    way += m->name;
-    if (m->kind == Member::Kind::constant) continue;
-    way += isFirst && m->owner == &user && m->kind != Member::Kind::derived ? "_" : "()";
-  }
-  return way;
-}
-
-constexpr size_t kWidth = 110;
-
-// Breaks a list behind its commas.
-std::string brokenList(std::string line) {
-  std::string const indent(line.find_first_not_of(' ') + 4, ' ');
-  std::string out;
-  while (line.size() > kWidth) {
-    size_t const comma = line.rfind(", ", kWidth - 1);
-    if (comma == std::string::npos || comma < indent.size()) break;
-    out += line.substr(0, comma + 1) + "\n";
-    line = indent + line.substr(comma + 2);
-  }
-  return out + line + "\n";
-}
-
-// In a line that is too long, what stands in braces gets lines of its own.
-std::string brokenLine(std::string const& line) {
-  if (line.size() <= kWidth) return line + "\n";
-  std::string const indent(line.find_first_not_of(' '), ' ');
-  size_t const body = line.find(" { ");
-  for (std::string const end : {" }", " };"})
-    if (body != std::string::npos && line.ends_with(end))
-      return brokenList(line.substr(0, body + 2)) +
-             brokenList(indent + "  " + line.substr(body + 3, line.size() - end.size() - body - 3)) + indent +
-             end.substr(1) + "\n";
-  return brokenList(line);
-}
-
-std::string brokenLines(std::string const& text) {
-  std::string out;
-  for (size_t at = 0; at < text.size();) {
-    size_t const end = std::min(text.find('\n', at), text.size());
-    out += brokenLine(text.substr(at, end - at));
+std::string commentLines(std::string const& comment) {
+  std::string lines;
+  for (size_t at = 0; at < comment.size();) {
+    size_t const end = std::min(comment.find('\n', at), comment.size());
+    lines += "// " + comment.substr(at, end - at) + "\n";
     at = end + 1;
   }
-  return out;
+  return lines;
 }
 
-}  // namespace
+std::string cppName(Type const& type, Type const& user) {
+  std::string const own = user.nameSpace + "::";
+  return type.qualifiedName.starts_with(own) ? type.qualifiedName.substr(own.size()) : type.qualifiedName;
+}
 
-bool isPassedByValue(Type const& type) {
-  Type const& held = type.kind == Type::Kind::wrapper ? *type.wrapped : type;
-  return held.name == "String" || held.name == "Name" ||
-         (held.kind != Type::Kind::externValue && sizeOf(held) <= 4);
+std::string typeObject(Type const& type, Type const& user) {
+  return cppName(type, user) + (type.kind == Type::Kind::enumeration ? "_nyxType" : "::nyxType");
+}
+
+std::string cppParameter(Type const& type, Type const& user) {
+  return cppName(type, user) + (isPassedByValue(type) ? "" : " const&");
+}
+
+std::string cppValue(Member const& member, Type const& user) {
+  std::string const type = cppName(*member.type, user) + (member.isConst ? " const" : "");
+  return member.holdsEntities() ? "Nyx::Ptr<" + type + ">" : type;
 }
 
 std::string cppExpression(Expression const& expression, Type const& user) {
   std::string text;
   for (Operand const& o : expression)
-    text += (o.operation ? std::string{' ', o.operation, ' '} : "") + operand(o, user);
+    text += (o.operation ? std::string{' ', o.operation, ' '} : "") + cppOperand(o, user);
   return text;
 }
 
-std::string fill(std::string text, std::vector<Word> const& words) {
-  for (Word const& w : words) {
-    std::string const mark = "{" + w.word + "}";
-    for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos; at += w.meaning.size())
-      text.replace(at, mark.size(), w.meaning);
-  }
-  return brokenLines(text);
+void ParameterList::add(std::string const& type, std::string const& name) {
+  std::string const separator = names.empty() ? "" : ", ";
+  declared += separator + type + " " + name;
+  names += separator + name;
 }
 
-std::string commentLines(std::string const& comment, std::string const& indent) {
-  std::string lines;
-  for (size_t at = 0; at < comment.size();) {
-    size_t const end = std::min(comment.find('\n', at), comment.size());
-    lines += indent + "// " + comment.substr(at, end - at) + "\n";
-    at = end + 1;
-  }
-  return lines;
+ParameterList constructorParameters(Type const& type) {
+  ParameterList list;
+  for (Member const* m : type.constructorArguments) list.add(cppParameter(*m, type), m->name);
+  return list;
+}
+
+std::string initializers(Type const& type) {
+  std::string forBase, own;
+  for (Member const* m : type.constructorArguments)
+    if (m->owner == &type)
+      own += ", " + m->name + "_(" + m->name + ")";
+    else
+      forBase += ", " + m->name;
+  if (!forBase.empty()) own = ", " + cppName(*type.base, type) + "(" + forBase.substr(2) + ")" + own;
+  return own.empty() ? "" : " : " + own.substr(2);
+}
+
+Words wordsOf(Member const& m) {
+  Type const& owner = *m.owner;
+  ParameterList const parameters = parametersOf(m);
+  return {{"x", m.name},
+          {"X", capitalized(m.name)},
+          {"C", owner.name},
+          {"id", std::to_string(m.id)},
+          {"T", cppName(*m.type, owner)},
+          {"Value", cppValue(m, owner)},
+          {"Parameter", cppParameter(m, owner)},
+          {"Field", cppField(m, owner)},
+          {"initial", initialValue(m)},
+          {"Key", m.isCollection() ? cppParameter(*m.key, owner) : ""},
+          {"key", keyParameter(m)},
+          {"parameters", parameters.declared},
+          {"names", parameters.names},
+          {"Result", m.ownsEntities() ? cppValue(m, owner) : "void"},
+          {"expression", cppExpression(m.value, owner)},
+          {"virtual", owner.isBase ? "virtual " : ""},
+          {"const", m.type->name == "void" ? "" : " const"},
+          {"reaction", m.reaction ? ", [this] { " + m.reaction->name + "(); }" : ""},
+          {"remark", m.remark.empty() ? "" : "  // " + m.remark}};
 }
 
 }  // namespace ModelCompiler

@@ -1,32 +1,49 @@
-// How the model's types, values and formulas are written in C++.
+// How C++ spells the model's types, values and formulas. `user` is the type whose code names them.
 #pragma once
 
 #include <string>
 
 #include "Model.h"
+#include "Template.h"
 
 namespace ModelCompiler {
 
 std::string capitalized(std::string name);
 std::string uncapitalized(std::string name);
+std::string commentLines(std::string const& comment);
 
-// A type's name as code of that namespace writes it.
-std::string cppName(Type const& type, std::string const& nameSpace);
+std::string cppName(Type const& type, Type const& user);
+// The constant that is the type's object.
+std::string typeObject(Type const& type, Type const& user);
+// Small numbers, enumerations, texts and small values made of these travel by value.
+std::string cppParameter(Type const& type, Type const& user);
+// Entities travel as counted pointers.
+std::string cppValue(Member const& member, Type const& user);
 
-// Whether arguments of the type travel by value: small numbers, enumerations, texts, and small values made of
-// these.
-bool isPassedByValue(Type const& type);
-
-// The expression as code of `user` writes it, without a conversion to the type that it is meant for.
+// Without a conversion to the type that it is meant for.
 std::string cppExpression(Expression const& expression, Type const& user);
 
-// Replaces each {word} by what it stands for, leaves other braces alone, and breaks long lines behind a
-// comma.
-struct Word {
-  std::string word, meaning;
-};
-std::string fill(std::string text, std::vector<Word> const& words);
+// Parameters as a declaration writes them, "U8 txLane, U8 rxLane", and as a call does, "txLane, rxLane".
+struct ParameterList {
+  std::string declared, names;
 
-std::string commentLines(std::string const& comment, std::string const& indent);
+  void add(std::string const& type, std::string const& name);
+};
+ParameterList constructorParameters(Type const& type);
+// What stands behind the constructor's parameters: " : Base(txLane), rxLane_(rxLane)".
+std::string initializers(Type const& type);
+
+// What templates say about a member:
+//   x, X                the name, and the same with a capital
+//   C, id               the class that declares it, the attribute's id
+//   T                   its type: of the value, entity or element
+//   Value, Parameter    the same as getters return it and as functions take it
+//   Field, initial      the type of the field behind it, and what that starts as
+//   Key, key            type and name of the parameter that selects an element
+//   parameters, names   what creates or sets a child or an element, or what a function takes
+//   Result              what that returns
+//   expression          the value of a constant, the formula of a derived value
+//   virtual, const, reaction, remark   empty where there is none
+Words wordsOf(Member const& member);
 
 }  // namespace ModelCompiler

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iomanip>
 #include <limits>
 #include <map>
@@ -113,11 +114,6 @@ bool isReadable(Member const& member) {
   }
 }
 
-bool isChangeable(Member const& member) {
-  return member.settable || member.kind == Member::Kind::attr || member.kind == Member::Kind::field ||
-         member.kind == Member::Kind::counter || member.kind == Member::Kind::gauge;
-}
-
 // Checks the expressions of one type from the first member to the last: each may read only what stands above
 // it, so no formula can depend on itself.
 class ExpressionChecker {
@@ -132,6 +128,7 @@ class ExpressionChecker {
     if (type_.kind != Type::Kind::wrapper) return;
     for (Expression* bound : {&type_.lowest, &type_.highest}) checkConstant(*bound, *type_.wrapped);
     checkConstant(type_.initial, type_);
+    type_.members.front().value = type_.initial;
   }
 
  private:
@@ -186,7 +183,7 @@ class ExpressionChecker {
       fail(target.line,
            "'" + target.text + "' is a " + member.type->name + ", expected a " + alias.type->name);
     if (alias.settable &&
-        !std::all_of(target.path.begin(), target.path.end(), [](auto* m) { return isChangeable(*m); }))
+        !std::all_of(target.path.begin(), target.path.end(), std::mem_fn(&Member::isChangeable)))
       fail(target.line,
            "'" + target.text + "' never changes, expected a changeable member for a settable alias");
   }

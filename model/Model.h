@@ -71,7 +71,8 @@ struct Member {
 
   Kind kind = Kind::attr;
   std::string name;
-  std::string comment;  // lines without their slashes
+  std::string comment;  // above it, lines without their slashes
+  std::string remark;   // behind it
   int line = 0;
 
   TypeName type;             // of the value; of one element, in a collection; of the result, in a function
@@ -94,6 +95,18 @@ struct Member {
   Type const* owner = nullptr;
   Member const* keyMember = nullptr;  // the element's member that keys the collection
   Member const* reaction = nullptr;   // the function that a mutator calls after storing
+
+  // What follows from the kind. All but constants, derived values, aliases and functions lie in the object.
+  bool isStored() const { return kind < Kind::constant; }
+  bool isCollection() const { return Kind::children <= kind && kind <= Kind::array; }
+  bool isCounter() const { return kind == Kind::counter || kind == Kind::gauge || kind == Kind::gauges; }
+  bool ownsEntities() const { return kind == Kind::child || kind == Kind::children; }
+  bool refersToEntities() const {
+    return isReference || kind == Kind::ref || kind == Kind::refs || kind == Kind::refmap;
+  }
+  bool holdsEntities() const { return ownsEntities() || refersToEntities(); }
+  // Has a mutator. In an entity, reactors are told of it.
+  bool isChangeable() const { return isStored() && (kind != Kind::arg || settable); }
 };
 
 struct Type {
@@ -138,6 +151,11 @@ struct Type {
   bool isBase = false;  // another type derives from it, so its mutators are virtual
   std::vector<Member const*> constructorArguments;  // the name, the base's, its own
   std::vector<Type const*> needs;                   // must be complete before this one can be defined
+
+  bool isEntity() const { return kind == Kind::entity; }
+  bool isObject() const { return kind == Kind::entity || kind == Kind::counted; }
+  // A value of any kind, from a number to a class.
+  bool isValue() const { return !isObject() && name != "void"; }
 };
 
 struct File {

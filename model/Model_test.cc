@@ -157,7 +157,7 @@ TEST(Model, GivesEveryMemberItsIdAndEveryTypeItsConstructorArguments) {
   } const cases[] = {
       {"Hardware::Diradu::DedoduvSerdesId", "warpCoreId laneId ", "hash", 4},
       {"ZezuduZeduded::MmuEgressQueueConfig", "qid ", "qid", 130},  // a derived value
-      {"SchanAccel::FapId", "", "min", 3},                          // behind the number itself
+      {"SchanAccel::FapId", "value ", "min", 3},                    // behind the number itself
       {"Hardware::Diradu::DbgCounter", "id kreelIndex name debugType description ", "name", 258},
       {"Inventory::DedoduvFabricPort",
        "portId warpCore intfName unit modelName hardwareRev driverCurrentRetry ", "connector", 388},
@@ -244,7 +244,8 @@ TEST(Model, KeepsTheCommentsOfTypesAndMembers) {
       extern value Panel   // written by hand)");
   Type const& lamp = find(model, "Lamp");
   EXPECT_EQ(lamp.comment, "One lamp\nof the front panel.");
-  EXPECT_EQ(find(lamp, "place").comment, "From the left.\nstarts at 0");
+  EXPECT_EQ(find(lamp, "place").comment, "From the left.");
+  EXPECT_EQ(find(lamp, "place").remark, "starts at 0");
   EXPECT_EQ(find(lamp, "colour").comment, "");
   EXPECT_EQ(find(model, "Panel").comment, "written by hand");
 }

@@ -228,10 +228,9 @@ class Parser {
     if (isCollection(rule)) flags({{"tree", &member.tree}, {"default", &member.defaultCollection}});
     if (rule.value == Value::required && !nextIs("=")) failExpecting("'='");
     if (rule.value != Value::none && !member.isReference && accept("=")) member.value = expression();
-    if (owner.kind == Type::Kind::entity && isChangeable(member) && accept("then"))
-      member.reactionName = word("a function");
+    if (mayReact(owner, member) && accept("then")) member.reactionName = word("a function");
     if (accept("@")) member.id = number();
-    member.comment = joined(member.comment, last().commentBehind);
+    member.remark = last().commentBehind;
     owner.members.push_back(std::move(member));
   }
 
@@ -285,9 +284,9 @@ class Parser {
     return (rule.form == Form::byOwnKey || rule.form == Form::underKey) && rule.kind != Kind::array;
   }
 
-  static bool isChangeable(Member const& member) {
-    return member.kind == Kind::attr || member.kind == Kind::counter || member.kind == Kind::gauge ||
-           member.kind == Kind::ref || (member.kind == Kind::arg && member.settable);
+  static bool mayReact(Type const& owner, Member const& member) {
+    return owner.isEntity() && member.isChangeable() && !member.isCollection() && !member.ownsEntities() &&
+           !member.isCounter();
   }
 
   int number() {

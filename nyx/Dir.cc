@@ -10,7 +10,6 @@ constinit NyxType const Dir::nyxType{.kind = TypeKind::entity,
                                      .operations = kReferenceOperations,
                                      .base = &Entity::nyxType,
                                      .isNamed = true};
-constinit ReactorClass const Dir::NotifieeConst::nyxClass{nullptr, Dir::nyxType};
 
 static std::vector<Dir*>& dirs() {
   static std::vector<Dir*> all;

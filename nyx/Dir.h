@@ -9,11 +9,8 @@ namespace Nyx {
 
 class Dir : public Entity {
  public:
-  class NotifieeConst : public Entity::NotifieeConst {
+  class NotifieeConst : public ReactorConst<Dir> {
    public:
-    NotifieeConst() { class_ = &nyxClass; }
-    static ReactorClass const nyxClass;
-    Dir const* notifier() const { return notifierAs<Dir>(); }
     virtual void onEntity(Ptr<Entity> const&) {}  // has come or gone
   };
 

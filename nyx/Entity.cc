@@ -42,21 +42,21 @@ void Entity::eachReactor(AttributeId id, Call call) {
   }
 }
 
-void Entity::tellAll(AttributeId id, ReactorClass const& hearing, Hook hook) {
+void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
   eachReactor(id, [&](NotifieeConst& reactor) {
-    if (!reactor.class_)
+    if (!reactor.notifierType_)
       reactor.nyxOnChange(id, nullptr);
-    else if (reactor.class_->isA(hearing))
+    else if (reactor.notifierType_->isA(notifier))
       (reactor.*hook)();
   });
 }
 
-void Entity::tellAll(AttributeId id, ReactorClass const& hearing, void const* key, void const* hook,
+void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook,
                      KeyHook call) {
   eachReactor(id, [&](NotifieeConst& reactor) {
-    if (!reactor.class_)
+    if (!reactor.notifierType_)
       reactor.nyxOnChange(id, key);
-    else if (reactor.class_->isA(hearing))
+    else if (reactor.notifierType_->isA(notifier))
       call(reactor, hook, key);
   });
 }
@@ -96,9 +96,9 @@ Entity::NotifieeConst::~NotifieeConst() {
 }
 
 bool Entity::NotifieeConst::fits(Entity const& entity) const {
-  ReactorClass const* top = class_;
-  while (top && top->base) top = top->base;
-  return !top || entity.fwkType()->isA(top->entity);
+  NyxType const* top = notifierType_;
+  while (top && top->base != &Entity::nyxType) top = top->base;
+  return !top || entity.fwkType()->isA(*top);
 }
 
 void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) {

@@ -11,7 +11,6 @@ namespace Nyx {
 class AttrLog;
 class GenericIfEntity;
 class StreamAdapter;
-struct ReactorClass;
 
 class Entity : public PtrInterface {
  public:
@@ -91,23 +90,24 @@ class Entity : public PtrInterface {
 
   template <class R>
   void tell(AttributeId id, void (R::*hook)()) {
-    if (registered_) tellAll(id, R::nyxClass, static_cast<Hook>(hook));
+    if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));
   }
   template <class R, class K>
   void tell(AttributeId id, void (R::*hook)(K), std::type_identity_t<K> const& key) {
     if (registered_)
-      tellAll(id, R::nyxClass, &key, &hook, [](NotifieeConst& reactor, void const* hook, void const* key) {
-        (static_cast<R&>(reactor).*
-         *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
-      });
+      tellAll(id, R::Notifier::nyxType, &key, &hook,
+              [](NotifieeConst& reactor, void const* hook, void const* key) {
+                (static_cast<R&>(reactor).*
+                 *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
+              });
   }
 
  private:
   friend class NotifieeConst;
   using Hook = void (NotifieeConst::*)();
   using KeyHook = void (*)(NotifieeConst&, void const* hook, void const* key);
-  void tellAll(AttributeId id, ReactorClass const& hearing, Hook hook);
-  void tellAll(AttributeId id, ReactorClass const& hearing, void const* key, void const* hook, KeyHook call);
+  void tellAll(AttributeId id, NyxType const& notifier, Hook hook);
+  void tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook, KeyHook call);
   template <class Call>
   void eachReactor(AttributeId id, Call call);
   void link(NotifieeConst& reactor) const;
@@ -125,18 +125,6 @@ class Entity : public PtrInterface {
   mutable U32 registered_ = 0;
   mutable NotifieeConst* firstReactor_ = nullptr;
   mutable NotifieeConst* lastReactor_ = nullptr;
-};
-
-// A class of reactors. Its objects hear the hooks that it and its bases declare.
-struct ReactorClass {
-  ReactorClass const* base;  // null for the reactors of an entity type without a base of its own
-  NyxType const& entity;
-
-  bool isA(ReactorClass const& other) const {
-    for (ReactorClass const* c = this; c; c = c->base)
-      if (c == &other) return true;
-    return false;
-  }
 };
 
 // A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of changes
@@ -166,10 +154,10 @@ class Entity::NotifieeConst : public PtrInterface {
                : nullptr;
   }
   virtual bool isStreamAdapter() const { return false; }
-  // Reactors without a class of their own hear of every change here; the key is null for a single attribute.
+  // Reactors that are for no type hear of every change here; the key is null for a single attribute.
   virtual void nyxOnChange(AttributeId, void const* /*key*/) {}
 
-  ReactorClass const* class_ = nullptr;
+  NyxType const* notifierType_ = nullptr;
 
  private:
   friend class Entity;
@@ -186,6 +174,25 @@ class Entity::NotifieeConst : public PtrInterface {
   bool isRegistered_ = false;
   bool isActive_ = true;
   bool isWeak_ = false;
+};
+
+// Base of the classes that declare hooks: `T` is the type that they watch, `Base` the one that it derives
+// from. A change is told to the reactors whose class declares the hook or derives from the one that does.
+template <class T, class Base = Entity>
+class ReactorConst : public Base::NotifieeConst {
+ public:
+  using Notifier = T;
+  T const* notifier() const { return this->template notifierAs<T>(); }
+
+ protected:
+  ReactorConst() { this->notifierType_ = &T::nyxType; }
+};
+
+// A reactor that may also change its notifier.
+template <class T>
+class Reactor : public T::NotifieeConst {
+ public:
+  T* notifier() const { return this->template notifierAs<T>(); }
 };
 
 }  // namespace Nyx

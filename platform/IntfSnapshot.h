@@ -3,6 +3,8 @@
 
 #include <array>
 
+#include "platform/Values.h"
+
 namespace Quo::Counters {
 
 class IntfSnapshot {

@@ -5,6 +5,7 @@
 
 #include <limits>
 
+#include "platform/Counters.h"
 #include "platform/Hardware.h"
 #include "platform/ZezuduZeduded.h"
 

@@ -1,0 +1,138 @@
+// Constructors, functions of enumerations, and the mutators of children and collections, whose templates stay
+// out of the headers.
+#include "Code.h"
+#include "Cpp.h"
+
+namespace ModelCompiler {
+namespace {
+
+using Kind = Member::Kind;
+
+constexpr char kEnumeration[] = R"(
+{E} {scope}{e}Instance(unsigned number) { return {E}(Nyx::checkedEnumerator({scope}{e}_nyxType, number)); }
+{E} {scope}{e}Instance(Nyx::String name) { return {E}(Nyx::enumeratorNumber({scope}{e}_nyxType, name)); }
+)";
+
+constexpr char kObject[] = R"(
+{C}::{C}({parameters}){initializers} {}
+{C}::~{C}() = default;
+)";
+
+constexpr char kFactory[] = R"(
+Nyx::Ptr<{C}> {c}Factory({parameters}) { return new {C}({names}); }
+)";
+
+constexpr char kCreator[] = R"(
+Nyx::Ptr<{C}> {C}::{C}Is(Nyx::Name name) { return new {C}(name); }
+)";
+
+constexpr char kChild[] = R"(
+{Value} {C}::{x}Is({parameters}) {
+  return setChild(*this, {x}_, {id}, [this] { tell({id}, &NotifieeConst::on{X}); }{andNames});
+}
+{Value} {C}::{x}Del() {
+  return deleteChild(*this, {x}_, [this] { tell({id}, &NotifieeConst::on{X}); });
+}
+)";
+
+constexpr char kCollection[] = R"(
+{Value} {C}::{x}({Key} {key}) const { return element(*this, {x}_, {key}); }
+{Value} {C}::{x}Del({Key} {key}) { return deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
+{Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {x}Del(at.key()) : {Value}(); }
+void {C}::{x}DelAll() {
+  for (auto at = {x}_.begin(); at; ++at) {x}Del(at);
+}
+void {C}::{x}Notify({Key} {key}) { tell({id}, &NotifieeConst::on{X}, {key}); }
+)";
+
+constexpr char kChildren[] = R"(
+{Value} {C}::{x}Is({parameters}) { return {setChild}(*this, {x}_, {id}, &{C}::{x}Notify, {names}); }
+{Value} {C}::new{X}({parameters}) { return newChild(*this, {x}_, {id}, {names}); }
+)";
+
+constexpr char kValues[] = R"(
+void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, value.{key}(), value); }
+void {C}::new{X}({parameters}) { {x}_.insert(value.{key}(), value); }
+)";
+
+constexpr char kReferences[] = R"(
+void {C}::{x}Is({parameters}) {
+  setOwnReference(*this, {x}_, &{C}::{x}Notify, "{x}", &{T}::{key}, value);
+}
+)";
+
+constexpr char kMap[] = R"(
+void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
+void {C}::new{X}({parameters}) { {x}_.insert({names}); }
+)";
+
+constexpr char kReferenceMap[] = R"(
+void {C}::{x}Is({parameters}) { setReference(*this, {x}_, &{C}::{x}Notify, {names}); }
+void {C}::new{X}({parameters}) { {x}_.insert({names}); }
+)";
+
+constexpr char kArray[] = R"(
+void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
+)";
+
+constexpr char kGauges[] = R"(
+{T} {C}::{x}Inc({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, step); }
+{T} {C}::{x}Dec({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, {T}(-step)); }
+)";
+
+std::vector<char const*> templates(Member const& m) {
+  switch (m.kind) {
+    case Kind::child:
+      return {kChild};
+    case Kind::children:
+      return {kCollection, kChildren};
+    case Kind::values:
+      return {kCollection, kValues};
+    case Kind::refs:
+      return {kCollection, kReferences};
+    case Kind::map:
+      return {kCollection, kMap};
+    case Kind::refmap:
+      return {kCollection, kReferenceMap};
+    case Kind::gauges:
+      return {kCollection, kMap, kGauges};
+    case Kind::array:
+      return {kCollection, kArray};
+    default:
+      return {};
+  }
+}
+
+std::string enumerationDefinitions(Type const& type) {
+  std::string const scope = type.enclosing ? type.enclosing->name + "::" : "";
+  return filled(kEnumeration, {{"E", scope + type.name}, {"e", type.name}, {"scope", scope}});
+}
+
+std::string objectDefinitions(Type const& type) {
+  ParameterList const parameters = constructorParameters(type);
+  Words const words = {{"C", type.name},
+                       {"c", uncapitalized(type.name)},
+                       {"parameters", parameters.declared},
+                       {"names", parameters.names},
+                       {"initializers", initializers(type)}};
+  return filled(kObject, words) + (type.factory ? filled(kFactory, words) : "") +
+         (type.creator ? filled(kCreator, words) : "");
+}
+
+}  // namespace
+
+std::string definitions(Type const& type) {
+  if (type.kind == Type::Kind::enumeration) return enumerationDefinitions(type);
+  std::string text;
+  for (Type const* e : type.nested) text += enumerationDefinitions(*e);
+  if (type.isObject()) text += objectDefinitions(type);
+  for (Member const& m : type.members) {
+    Words words = wordsOf(m);
+    words["setChild"] = m.boxed ? "setBoxedChild" : "setChild";
+    words["andNames"] = words["names"].empty() ? "" : ", " + words["names"];
+    for (char const* part : templates(m)) text += "\n" + filled(part, words);
+  }
+  return text;
+}
+
+}  // namespace ModelCompiler
