@@ -1,21 +1,140 @@
+// Two processes and what they share. The agent configures a switch chip; the driver mirrors that
+// configuration, reacts to each change, and publishes status, which the agent mirrors in turn.
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <iostream>
 
 #include "hw/Torvane.h"
+#include "nyx/AttrLog.h"
 
 using namespace Hardware::Diradu;
+using Environment::Temperature::TempSensorConfig;
+using Nyx::AttrLog;
+using Nyx::Dir;
+using Nyx::Ptr;
 
-struct Watcher : DedoduvConfig::Notifiee {
-  void onChipName() override { std::cout << "the chip is called " << notifier()->chipName() << '\n'; }
-  void onDedoduvPortConfig(DedoduvPortId port) override { std::cout << "port " << port << " has changed\n"; }
+// Reactors are kept by whoever wants to hear of changes.
+std::vector<Ptr<Nyx::Entity::NotifieeConst>> reactors;
+
+void watch(Ptr<Nyx::Entity> const& entity, Ptr<Nyx::Entity::NotifieeConst> const& reactor) {
+  reactor->notifierIs(entity);
+  reactor->isRegisteredNotifieeIs(true);
+  reactors.push_back(reactor);
+}
+
+// The event loop of a process with one connection. It ends with the peer, or when there is nothing left to
+// wait for.
+template <class IsDone>
+void serve(Ptr<AttrLog> const& log, int socket, IsDone isDone) {
+  while (log->pump(socket) && !isDone()) {
+    pollfd ready{socket, short(log->hasOutput() ? POLLIN | POLLOUT : POLLIN), 0};
+    poll(&ready, 1, -1);
+  }
+}
+
+// ---- The driver
+
+struct PortReactor : DedoduvPortConfig::Notifiee {
+  explicit PortReactor(Ptr<DedoduvPortStatus> status) : status(std::move(status)) {}
+  void onSerdesMode() override {
+    std::cout << "driver: port " << status->portId() << " goes to " << notifier()->serdesMode() << std::endl;
+    status->mode40GConfiguredIs(notifier()->serdesMode() == serdesMode40G);
+  }
+  Ptr<DedoduvPortStatus> status;
 };
 
+struct SensorReactor : DedoduvTempSensorConfig::Notifiee {
+  void onSensorOverrideTemp() override {
+    std::cout << "driver: sensor " << name() << " is told to read " << notifier()->sensorOverrideTemp()
+              << std::endl;
+  }
+};
+
+struct ChipReactor : DedoduvConfig::Notifiee {
+  explicit ChipReactor(Ptr<DedoduvStatus> status) : status(std::move(status)) {}
+  void onDedoduvPortConfig(DedoduvPortId port) override {
+    std::cout << "driver: " << name() << " has port " << port << std::endl;
+    watch(notifier()->dedoduvPortConfig(port), new PortReactor(status->dedoduvPortStatusIs(port)));
+  }
+  void onDedoduvTempSensorConfig(Hardware::SensorId sensor) override {
+    watch(notifier()->dedoduvTempSensorConfig(sensor), new SensorReactor);
+  }
+  Ptr<DedoduvStatus> status;
+};
+
+struct ConfigReactor : Config::Notifiee {
+  explicit ConfigReactor(Ptr<Status> status) : status(std::move(status)) {}
+  void onDedoduvConfig(Nyx::Name chip) override {
+    watch(notifier()->dedoduvConfig(chip), new ChipReactor(status->dedoduvStatusIs(chip)));
+  }
+  Ptr<Status> status;
+};
+
+// What the agent joins to the log arrives in a directory.
+struct Arrivals : Dir::NotifieeConst {
+  explicit Arrivals(Ptr<Status> status) : status(std::move(status)) {}
+  void onEntity(Ptr<Nyx::Entity> const& entity) override {
+    if (Nyx::dynamicCast<Config>(entity)) watch(entity, new ConfigReactor(status));
+  }
+  Ptr<Status> status;
+};
+
+void runDriver(int socket) {
+  Ptr<Dir> arrivals = new Dir("driver");
+  Ptr<AttrLog> log = new AttrLog(arrivals);
+  Ptr<Status> status = statusFactory("sys");
+  log->join(status);
+  watch(arrivals, new Arrivals(status));
+  serve(log, socket, [] { return false; });
+}
+
+// ---- The agent
+
+void runAgent(int socket) {
+  Ptr<Dir> arrivals = new Dir("agent");
+  Ptr<AttrLog> log = new AttrLog(arrivals);
+  Ptr<Config> config = configFactory("sys");
+  log->join(config);
+  // What the configuration only refers to is joined by itself.
+  Ptr<TempSensorConfig> inlet = new TempSensorConfig("inlet");
+  log->join(inlet);
+
+  Ptr<DedoduvConfig> chip = config->dedoduvConfigIs("chip/0");
+  for (U16 id : {1, 2}) {
+    Ptr<DedoduvPortConfig> port = chip->dedoduvPortConfigIs(DedoduvPortId(id), 3);
+    for (U8 lane = 0; lane < 4; ++lane)
+      port->portSerdesIs(portModeEt40G)->serdesIs(DedoduvSerdesId(3, lane), true);
+    port->serdesModeIs(serdesMode40G);
+  }
+  Ptr<DedoduvTempSensorConfig> sensor = chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), inlet);
+  std::cout << "agent:  " << chip->fullName() << " has two ports of four lanes and a sensor" << std::endl;
+
+  serve(log, socket, [&] {
+    Ptr<Status> status = arrivals->entity<Status>("sys");
+    Ptr<DedoduvStatus> mirrored = status ? status->dedoduvStatus("chip/0") : nullptr;
+    int running = 0;
+    if (mirrored)
+      for (auto [id, port] : mirrored->dedoduvPortStatus()) running += port->mode40GConfigured();
+    return running == 2;
+  });
+  std::cout << "agent:  the driver reports both ports at 40G" << std::endl;
+  sensor->sensorOverrideTempIs(Units::Celsius(95.5));
+  log->pump(socket);
+}
+
 int main() {
-  Nyx::Ptr<Config> config = configFactory("sys");
-  Nyx::Ptr<DedoduvConfig> chip = config->dedoduvConfigIs("chip/0");
-  Nyx::Ptr<Watcher> watcher = new Watcher;
-  watcher->notifierIs(chip);
-  watcher->isRegisteredNotifieeIs(true);
-  chip->chipNameIs("Dedoduv");
-  auto port = chip->dedoduvPortConfigIs(DedoduvPortId(5), 3);
-  std::cout << port->fullName() << '\n' << DedoduvSerdesId(3, 1) << '\n';
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0) return 1;
+  if (fork() == 0) {
+    close(ends[0]);
+    runDriver(ends[1]);
+    return 0;
+  }
+  close(ends[1]);
+  runAgent(ends[0]);
+  close(ends[0]);
+  return wait(nullptr) < 0;
 }
