@@ -97,8 +97,7 @@ void AttrLog::detach(Entity& entity) {
 }
 
 void AttrLog::release(StreamAdapter& adapter) {
-  adapters_.erase(adapter.entityId_);
-  if (lastAdapter_ == &adapter) lastAdapter_ = nullptr;
+  adapters_.erase(std::exchange(adapter.entityId_, 0));
   adapter.log_ = nullptr;
   adapter.flags_ = 0;
   adapter.notifierIs(nullptr);
@@ -264,24 +263,24 @@ bool AttrLog::run() {
 
 // ---- Receiving
 
-// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
-// applied.
+ByteQueue& AttrLog::input() { return peer_ ? peer_->out_->records() : in_; }
+
+// A reactor may write to the log that is being read here, or let go of the peer, so nothing of a record is
+// looked at once it is applied.
 bool AttrLog::applyAll() {
-  bool hasApplied = false;
-  Ptr<Out> const source = peer_ ? peer_->out_ : nullptr;  // a reactor may let go of the peer
-  ByteQueue& from = source ? source->records() : in_;
-  for (;;) {
+  for (bool hasApplied = false;; hasApplied = true) {
+    ByteQueue const& from = input();
     if (from.size() < 4 || isBroken_) return hasApplied;
     std::size_t const size = load<U32>(from.data());
     isBroken_ = size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;
+    AttrLog const* const peer = peer_;
     try {
       apply({from.data() + 4, size});
     } catch (std::exception const& error) {
       if (options_.onRefused) options_.onRefused(error);
     }
-    from.take(4 + size);
-    hasApplied = true;
+    if (peer_ == peer) input().take(4 + size);
   }
 }
 
@@ -294,16 +293,15 @@ void AttrLog::apply(std::string_view record) {
   In in(record.data() + kBody, &record.back(), this);
 
   if (header.entityId == 1) return applyRoot(header.attributeId, in);
-  if (!lastAdapter_ || lastAdapter_->entityId_ != header.entityId) {  // changes come in runs
+  if (!current_ || current_->entityId_ != header.entityId) {  // changes come in runs
     auto const found = adapters_.find(header.entityId);
     if (found == adapters_.end()) return;  // the entity has gone while the record was under way
-    lastAdapter_ = found->second;
+    current_ = found->second;
   }
-  Ptr<StreamAdapter> const adapter = lastAdapter_;
   if (header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::end))
-    adapter->handleAttrTransaction(header.attributeId, Marker(header.kind));
+    current_->handleAttrTransaction(header.attributeId, Marker(header.kind));
   else
-    adapter->handleAttrDeserialization(header, in);
+    current_->handleAttrDeserialization(header, in);
 }
 
 void AttrLog::applyRoot(AttributeId id, In& in) {

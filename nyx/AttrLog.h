@@ -106,6 +106,7 @@ class AttrLog : public PtrInterface {
   bool sendRoot(Root const& root);
   U32 rootFlags() const;
 
+  ByteQueue& input();
   bool applyAll();
   void apply(std::string_view record);
   void applyRoot(AttributeId id, NboAttrLog::In& in);
@@ -122,7 +123,7 @@ class AttrLog : public PtrInterface {
   AttrLog* peer_ = nullptr;  // in the same process
 
   std::unordered_map<U64, Ptr<StreamAdapter>> adapters_;
-  Ptr<StreamAdapter> lastAdapter_;  // that a record was for
+  Ptr<StreamAdapter> current_;  // the last record is for it
   U64 lastId_ =
       0;  // ids of this end are even, those of the peer odd; a record carries them as its sender sees them
   std::deque<Root> roots_;

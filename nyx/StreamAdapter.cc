@@ -34,10 +34,10 @@ bool hasMoreArguments(NyxAttr const& owner) {
 StreamedAttrs::Streamed streamed(NyxAttr const& a) {
   U8 const value = statedLength(a.type);
   U8 const key = a.keyType ? statedLength(*a.keyType) : 0;
-  if (a.kind == AttrKind::value) return {a, value, 0, isText(a)};
+  if (a.kind == AttrKind::value) return {a, value, 0, isText(a), true};
   if ((a.kind == AttrKind::map || a.kind == AttrKind::array) && key && value)
-    return {a, U8(key + value), key, false};
-  return {a, 0, 0, isText(a)};
+    return {a, U8(key + value), key, false, false};
+  return {a, 0, 0, isText(a), a.kind == AttrKind::reference};
 }
 
 }  // namespace
@@ -114,17 +114,16 @@ void StreamAdapter::throwReadOnly(NyxAttr const& a) const {
 
 // A change that is not sent, or not just so.
 void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
   if (flags_ & syncModeChange) return;
   if (flags_ & reactorActive) {  // the change has come from the peer
     flags_ &= ~reactorActive;
-    if (a.ownsEntities()) bindChild(a, key);
+    if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
   } else if ((flags_ & createdAgain) && expected_[place]) {
     expected_.reset(place);
   } else if (isSilent()) {
     dropText(place, key);
   } else if (flags_ & readOnly) {
-    throwReadOnly(a);
+    throwReadOnly(attribute(place));
   } else {
     write(place, key);
   }
@@ -144,11 +143,10 @@ bool StreamAdapter::mayWrite() const {
 }
 
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
-  Outcome const outcome = flowOut_ && dropText(place, key) ? Outcome::full
-                          : a.ownsEntities()               ? writeChild(place, key)
-                          : a.isCollection()               ? writeElement(place, key)
-                                                           : writeValue(place);
+  Outcome const outcome = flowOut_ && dropText(place, key)  ? Outcome::full
+                          : attributes_[place].isSingle     ? writeValue(place)
+                          : attribute(place).ownsEntities() ? writeChild(place, key)
+                                                            : writeElement(place, key);
   if (outcome != Outcome::sent)
     mark(place, key, outcome);
   else if (flowOut_)

@@ -22,7 +22,8 @@ class StreamedAttrs {
     NyxAttr const& attribute;
     U8 changeLength;  // of the body, as its header states it; 0: not stated
     U8 removalLength;
-    bool isText;  // goes in pieces
+    bool isText;    // goes in pieces
+    bool isSingle;  // a value or reference, no collection and no child
   };
   std::size_t size() const { return all_.size(); }
   Streamed const& operator[](std::size_t place) const { return all_[place]; }

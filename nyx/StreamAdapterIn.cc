@@ -76,17 +76,17 @@ void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
   bool const isRemoval = S32(id) < 0;
   std::size_t const place = attributes_.place(isRemoval ? -id : id);
   if (place == StreamedAttrs::kNone) return;  // of a newer peer
-  NyxAttr const& a = attribute(place);
+  StreamedAttrs::Streamed const& streamed = attributes_[place];
   if (isRemoval)
     applyRemoval(place, in);
-  else if (a.ownsEntities())
-    applyChild(place, in, argumentsEnd);
-  else if (attributes_[place].isText)
+  else if (streamed.isText)
     applyText(place, in);
-  else if (a.isCollection())
-    applyElement(place, in);
-  else
+  else if (streamed.isSingle)
     applyValue(place, in);
+  else if (streamed.attribute.ownsEntities())
+    applyChild(place, in, argumentsEnd);
+  else
+    applyElement(place, in);
 }
 
 // An envelope offers the ids of several attributes; the first child attribute that the type has counts. What
@@ -136,7 +136,7 @@ void StreamAdapter::applyValue(std::size_t place, In& in) {
     Applying const applying(flags_);
     a.set(entity_, &argument, nullptr);
   }
-  received(place, nullptr);
+  if (flowOut_) received(place, nullptr);
 }
 
 void StreamAdapter::applyText(std::size_t place, In& in) {
