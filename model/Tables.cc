@@ -179,6 +179,7 @@ std::string typeTable(Type const& type) {
       .add("nameSpace", '"' + type.nameSpace + '"')
       .add("longName", quoted(cppType))
       .add("operations", operations(type, cppType))
+      .add("objectSize", type.isObject() ? "sizeof(" + cppType + ")" : "")
       .add("base", type.base ? "&" + typeObject(*type.base, type) : "")
       .add("attributes", type.members.empty() ? "" : type.name + "::nyxAttributes")
       .add("enumerators", type.enumerators.empty() ? "" : enumeratorTable(type))

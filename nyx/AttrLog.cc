@@ -322,7 +322,8 @@ void AttrLog::applyRoot(AttributeId id, In& in) {
     String8 const name = in.next<String8>();
     if (!type) type = NyxType::type(name);
   }
-  if (!type || type->kind != TypeKind::entity) throw AttrLogRecordException("an entity of an unknown type");
+  if (!type || type->kind != TypeKind::entity || !type->make)
+    throw AttrLogRecordException("an entity of an unknown type");
   U64 const entityId = in.nextNewId();
   if (entity(entityId)) throw AttrLogRecordException("the id of a new entity is in use");
   arrive(*type, in, entityId);

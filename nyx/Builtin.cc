@@ -1,6 +1,7 @@
 // The builtin types, and references to entities as values.
 #include <charconv>
 
+#include "nyx/Dir.h"
 #include "nyx/Tables.h"
 
 namespace Nyx {
@@ -69,12 +70,46 @@ template <> constinit NyxType const Builtin<Name>::nyxType = builtin("Nyx", "Nam
 template <> constinit NyxType const Builtin<void>::nyxType = builtin("Nyx", "Builtin<void*>", kNoOperations);
 // clang-format on
 
-constinit NyxType const PtrInterface::nyxType{
-    .kind = TypeKind::counted, .nameSpace = "Nyx", .longName = "PtrInterface", .operations = kReferenceOperations};
+constinit NyxType const PtrInterface::nyxType{.kind = TypeKind::counted,
+                                              .nameSpace = "Nyx",
+                                              .longName = "PtrInterface",
+                                              .operations = kReferenceOperations,
+                                              .objectSize = sizeof(PtrInterface)};
+
+static void hasAttrLogInterface(void*, void const* const*, void* result) {
+  *static_cast<bool*>(result) = true;
+}
+constinit NyxAttr const Entity::nyxAttributes[] = {
+    {.name = "name",
+     .id = 130,
+     .kind = AttrKind::value,
+     .traits = fixed,
+     .type = typeOf<Name>(),
+     .field = field<&Entity::name_>},
+    {.name = "nyxHasAttrLogInterface",
+     .id = 154,
+     .kind = AttrKind::function,
+     .traits = virtualMutators,
+     .type = typeOf<bool>(),
+     .get = hasAttrLogInterface},
+};
 constinit NyxType const Entity::nyxType{.kind = TypeKind::entity,
                                         .nameSpace = "Nyx",
                                         .longName = "Entity",
                                         .operations = kReferenceOperations,
-                                        .base = &PtrInterface::nyxType};
+                                        .objectSize = sizeof(Entity),
+                                        .base = &PtrInterface::nyxType,
+                                        .attributes = nyxAttributes};
+
+// The types that the framework brings along.
+namespace Modules {
+static constexpr NyxType const* kTypes[] = {
+    &typeOf<bool>(), &typeOf<U8>(),          &typeOf<U16>(),    &typeOf<U32>(),
+    &typeOf<U64>(),  &typeOf<S8>(),          &typeOf<S16>(),    &typeOf<S32>(),
+    &typeOf<S64>(),  &typeOf<double>(),      &typeOf<String>(), &typeOf<Name>(),
+    &typeOf<void>(), &PtrInterface::nyxType, &Entity::nyxType,  &Dir::nyxType};
+extern Module const Framework;
+constinit Module const Framework{"Nyx", kTypes, {}};
+}  // namespace Modules
 
 }  // namespace Nyx

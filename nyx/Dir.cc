@@ -8,6 +8,7 @@ constinit NyxType const Dir::nyxType{.kind = TypeKind::entity,
                                      .nameSpace = "Nyx",
                                      .longName = "Dir",
                                      .operations = kReferenceOperations,
+                                     .objectSize = sizeof(Dir),
                                      .base = &Entity::nyxType,
                                      .isNamed = true};
 

@@ -115,6 +115,7 @@ class Entity : public PtrInterface {
 
   void deleteChildren(NyxAttr const& attribute);
 
+  static NyxAttr const nyxAttributes[];
   Name name_;
   Entity* parent_ = nullptr;
   AttributeId parentAttrId_ : 31 = 0;

@@ -27,13 +27,14 @@ void GenericIf::throwUnknownArgException(std::string const& name) {
 
 // ---- Names and ids
 
+constexpr AttributeId kFwkKey = 0;           // another name of the attribute that an entity is keyed by
 constexpr AttributeId kEnumeratorValue = 1;  // the one attribute of a view of an enumeration, `value`
 
 AttributeId GenericIf::attributeId(String8 const& name) const {
   if (type_.kind == TypeKind::enumeration && name == "value") return kEnumeratorValue;
-  NyxAttr const* attribute = type_.attribute(name);
-  if (!attribute) throwUnknownAttrException(name.str());
-  return attribute->id;
+  if (NyxAttr const* attribute = type_.attribute(name)) return attribute->id;
+  if (name == "fwkKey" && type_.fwkKey()) return kFwkKey;
+  throwUnknownAttrException(name.str());
 }
 
 String8 GenericIf::attributeString(AttributeId id) const {
@@ -44,7 +45,7 @@ String8 GenericIf::attributeString(AttributeId id) const {
 
 NyxAttr const& GenericIf::attribute(AttributeId id) const {
   if (!object()) throwTypeException(std::string(type_.shortName()));
-  NyxAttr const* attribute = type_.attribute(id);
+  NyxAttr const* attribute = id == kFwkKey ? type_.fwkKey() : type_.attribute(id);
   if (!attribute) throwUnknownAttrException(std::string(type_.shortName()));
   return *attribute;
 }

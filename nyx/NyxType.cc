@@ -1,24 +1,22 @@
 #include "nyx/NyxType.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "nyx/Dir.h"
 #include "nyx/Error.h"
+#include "nyx/Introspection.h"
 
 namespace Nyx {
 
 bool NyxAttr::refersToEntities() const { return type.kind == TypeKind::entity && kind != AttrKind::function; }
 
 NyxType const* NyxType::type(std::string_view fullName) {
-  static auto const all = [] {
-    std::unordered_map<std::string, NyxType const*> types;
-    for (Module const* module : kModules)
-      for (NyxType const* type : module->types) types.emplace(type->fullName(), type);
-    return types;
-  }();
-  auto const found = all.find(std::string(fullName));
-  return found == all.end() ? nullptr : found->second;
+  TypeRecord const* recorded = IntrospectionReactor::global().type(fullName);
+  return recorded ? &recorded->type : nullptr;
+}
+
+std::vector<NyxType const*> const& NyxType::derivedTypes() const {
+  return IntrospectionReactor::global().type(*this).derivedTypes;
 }
 
 Ptr<Entity> NyxType::newEntity(Name const& name, Dir* dir) const {
@@ -30,15 +28,31 @@ Ptr<Entity> NyxType::newEntity(Name const& name, Dir* dir) const {
   return entity;
 }
 
-std::vector<Parameter> NyxType::constructorParameters(bool withName) const {
+std::vector<Parameter> NyxType::constructorParameters() const {
   std::vector<Parameter> all;
-  if (isNamed && withName) all.push_back({"name", typeOf<Name>()});
+  if (isNamed) all.push_back({"name", typeOf<Name>()});
   eachArgument([&](NyxAttr const& a) { all.push_back({a.name, a.type}); });
   return all;
 }
 
 std::vector<Parameter> NyxAttr::creationParameters() const {
-  return type.constructorParameters(!keyAttribute || keyAttribute == std::string_view("name"));
+  std::vector<Parameter> all;
+  eachCreatorArgument(*this, [&](CreatorArgument const& a) { all.push_back({a.name, a.type}); });
+  return all;
+}
+
+// The name, or the first argument of the key's type.
+NyxAttr const* NyxType::fwkKey() const {
+  for (NyxType const* type = this; type; type = type->base) {
+    if (!type->keyType) continue;
+    if (type->keyType == &typeOf<Name>()) return attribute("name");
+    NyxAttr const* key = nullptr;
+    eachArgument([&](NyxAttr const& a) {
+      if (!key && &a.type == type->keyType) key = &a;
+    });
+    return key;
+  }
+  return nullptr;
 }
 
 std::string_view NyxType::shortName() const {

@@ -104,8 +104,7 @@ struct NyxAttr {
   // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
   bool isStored() const { return field && kind != AttrKind::alias; }
   bool notifies() const { return isStored() && is(changeable); }
-  // What creates an owned entity: the arguments of its constructor, without a name that follows from its key.
-  std::vector<Parameter> creationParameters() const;
+  std::vector<Parameter> creationParameters() const;  // of an owned entity
 };
 
 // What the creator of an owned child takes: the child's name, where that is not made from the key, and the
@@ -124,6 +123,7 @@ class NyxType {
   char const* nameSpace;  // "" for a type of the global namespace
   char const* longName;   // with the class that it is declared in
   Operations const& operations;
+  std::size_t objectSize = 0;  // of an entity or another counted object
   NyxType const* base = nullptr;
   std::span<NyxAttr const> attributes{};  // its own, in the order of their ids
   std::span<char const* const> enumerators{};
@@ -157,6 +157,9 @@ class NyxType {
       if (t == &other) return true;
     return false;
   }
+  std::vector<NyxType const*> const& derivedTypes() const;
+  // The attribute that an entity of this type is keyed by where it is owned; null when there is none.
+  NyxAttr const* fwkKey() const;
   // The attribute of this type or of one that it derives from; null when there is none.
   NyxAttr const* attribute(AttributeId id) const;
   NyxAttr const* attribute(std::string_view name) const;
@@ -173,7 +176,7 @@ class NyxType {
       if (a.is(argument)) f(a);
     });
   }
-  std::vector<Parameter> constructorParameters(bool withName = true) const;
+  std::vector<Parameter> constructorParameters() const;
 };
 
 // The types that one model file declares, and those whose type objects its registration asks for.

@@ -91,12 +91,9 @@ String8 Entity::fullName() const {
   NyxAttr const& place = *parentAttr();
   std::string way = parent_->fullName().str() + "." + place.name;
   if (place.isCollection()) {
-    NyxAttr const* key = fwkType()->attribute(place.keyAttribute);
+    NyxAttr const& key = *fwkType()->attribute(place.keyAttribute);
     way += '[';
-    if (key)
-      key->type.operations.print(key->type, key->field(const_cast<Entity*>(this)), way);
-    else
-      printQuoted(name_, way);
+    key.type.operations.print(key.type, key.field(const_cast<Entity*>(this)), way);
     way += ']';
   }
   return way;

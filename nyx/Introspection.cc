@@ -1,0 +1,119 @@
+#include "nyx/Introspection.h"
+
+#include <algorithm>
+
+#include "nyx/Entity.h"
+
+namespace Nyx {
+
+namespace {
+
+constexpr char kHasAttrLogInterface[] = "nyxHasAttrLogInterface";
+
+AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
+  bool const isFunction = a.kind == AttrKind::function;
+  bool const isConstant = a.kind == AttrKind::constant;
+  bool const isAlias = a.kind == AttrKind::alias;
+  bool const canChange = a.is(changeable);
+  bool const notifies = a.notifies() && owner.kind == TypeKind::entity;
+  bool const isFixed = isConstant || a.is(fixed) || (a.is(argument) && !canChange);
+
+  AttrFlags flags{0x20001, 0x400};
+  if (canChange) flags.low |= 0x2;
+  if (canChange && (owner.kind == TypeKind::value || isAlias)) flags.low |= 0x4;
+  if (a.is(argument)) flags.low |= 0x8;
+  if (notifies) flags.low |= 0x40, flags.high |= 0x1000000;
+  if (a.isStored()) flags.low |= 0x100;
+  if (a.is(virtualMutators)) flags.low |= 0x2000;
+  if (!isFunction) flags.low |= 0x200000;
+  if (a.isCollection()) flags.low |= 0x1800000;
+  if (a.refersToEntities()) flags.low |= 0x8000000;
+  if (isConstant) flags.high |= 0x10;
+  if (a.ownsEntities()) flags.high |= 0x10000000;
+  if (isFixed) flags.high |= 0x40000000;
+  return flags;
+}
+
+U8 introspectionFlagsOf(NyxAttr const& a) {
+  if (a.kind == AttrKind::function) return 0x8;
+  if (!a.isStored() || a.is(hidden)) return 0;
+  U8 flags = 0x2;
+  if (a.is(defaultCollection)) flags |= 0x1;
+  if (a.kind == AttrKind::array) flags |= 0x10;
+  if (a.keyAttribute) flags |= 0x20;
+  return flags;
+}
+
+AttrRecord recordOf(NyxAttr const& a, NyxType const& owner) {
+  return {.owner = &owner,
+          .name = a.name,
+          .id = a.id,
+          .type = &a.type,
+          .flags = flagsOf(a, owner),
+          .introspectionFlags = introspectionFlagsOf(a),
+          .keyType = a.keyType,
+          .keyAttribute = a.keyAttribute,
+          .parameters = a.ownsEntities() ? a.creationParameters()
+                                         : std::vector<Parameter>(a.parameters.begin(), a.parameters.end())};
+}
+
+}  // namespace
+
+AttrRecord const* TypeRecord::attribute(std::string_view name) const {
+  auto const found =
+      std::find_if(attributes.begin(), attributes.end(), [&](AttrRecord const& a) { return a.name == name; });
+  return found == attributes.end() ? nullptr : &*found;
+}
+
+IntrospectionReactor const& IntrospectionReactor::global() {
+  static IntrospectionReactor const reactor;
+  return reactor;
+}
+
+IntrospectionReactor::IntrospectionReactor() {
+  for (Module const* module : kModules) {
+    for (NyxType const* type : module->fetched) record(*type);
+    for (NyxType const* type : module->types) {
+      TypeRecord const& recorded = record(*type);
+      types_.push_back(&recorded);
+      byName_.emplace(type->fullName(), &recorded);
+      std::string const nameSpace = type->nameSpace;
+      for (std::size_t end = nameSpace.find("::"); end != nameSpace.npos; end = nameSpace.find("::", end + 2))
+        nameSpaces_[nameSpace.substr(0, end)];
+      nameSpaces_[nameSpace].push_back(type);
+    }
+  }
+}
+
+TypeRecord& IntrospectionReactor::record(NyxType const& type) {
+  if (auto const found = records_.find(&type); found != records_.end()) return found->second;
+  bool const isObject = type.kind >= TypeKind::counted;
+  TypeRecord recorded{.type = type,
+                      .size = isObject ? type.objectSize : type.operations.size,
+                      .constructorArguments = type.constructorParameters()};
+  std::vector<AttrRecord>& attributes = recorded.attributes;
+  if (type.base) {
+    TypeRecord& base = record(*type.base);
+    base.derivedTypes.push_back(&type);
+    attributes = std::vector<AttrRecord>(base.attributes);
+    for (AttrRecord& copy : attributes) copy.owner = &type;
+  }
+  for (AttributeId i = 0; i < type.enumerators.size(); ++i)
+    attributes.push_back({&type, type.enumerators[i], i, &type, {0x20001, 0x40200400}, 0});
+  if (type.kind == TypeKind::entity && &type != &Entity::nyxType)
+    attributes.push_back(recordOf(*Entity::nyxType.attribute(kHasAttrLogInterface), type));
+  for (NyxAttr const& a : type.attributes) attributes.push_back(recordOf(a, type));
+  if (type.keyType) attributes.push_back({&type, "fwkKey", 0, type.keyType, {0x200001, 0x400}, 0});
+
+  if (type.kind == TypeKind::value) recorded.valueAttribute = recorded.attribute("value");
+  for (NyxAttr const& a : type.attributes)
+    if (a.is(defaultCollection)) recorded.defaultCollection = recorded.attribute(a.name);
+  return records_.emplace(&type, std::move(recorded)).first->second;
+}
+
+TypeRecord const* IntrospectionReactor::type(std::string_view fullName) const {
+  auto const found = byName_.find(fullName);
+  return found == byName_.end() ? nullptr : found->second;
+}
+
+}  // namespace Nyx
