@@ -171,12 +171,12 @@ void StreamAdapter::doSerializeOrphan() {
   out.nextHeaderIs({.entityId = 1, .attributeId = kWholeEntity});
   out.put(U8(names.size()));
   for (std::string const& name : names) out.put(String8(name));
-  out.put(entityId_);
   if (type.isNamed) out.put(entity_->name());
   type.eachArgument([&](NyxAttr const& a) {
     entity_->nyxAccessed();
     a.type.operations.write(a.type, a.field(entity_), out);
   });
+  out.put(entityId_);
   out.end();
   doThis();
 }
@@ -292,7 +292,7 @@ void AttrLog::apply(std::string_view record) {
   header.entityId = fromPeer(header.entityId);
   In in(record.data() + kBody, &record.back(), this);
 
-  if (header.entityId == 1) return applyRoot(header.attributeId, in);
+  if (header.entityId < 2) return applyRoot(header, in);
   if (!current_ || current_->entityId_ != header.entityId) {  // changes come in runs
     auto const found = adapters_.find(header.entityId);
     if (found == adapters_.end()) return;  // the entity has gone while the record was under way
@@ -304,18 +304,10 @@ void AttrLog::apply(std::string_view record) {
     current_->handleAttrDeserialization(header, in);
 }
 
-void AttrLog::applyRoot(AttributeId id, In& in) {
-  if (id == -kWholeEntity) {
-    U64 const gone = in.nextEntityId();
-    auto const found = adapters_.find(gone);
-    if (found == adapters_.end()) return;
-    Ptr<Entity> const entity = found->second->entity();
-    if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
-    detach(*entity);
-    arrivals_->entityDel(entity);
-    return;
-  }
-  if (id != kWholeEntity) throw AttrLogRecordException("an unknown record of the connection");
+void AttrLog::applyRoot(MsgHeader const& header, In& in) {
+  if (header.entityId == 1 && header.attributeId == -kWholeEntity) return endRoot(in.nextEntityId());
+  if (header.entityId != 1 || header.attributeId != kWholeEntity)
+    throw AttrLogRecordException("an unknown record of the connection");
   if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   NyxType const* type = nullptr;
   for (U8 names = in.next<U8>(); names--;) {
@@ -324,12 +316,37 @@ void AttrLog::applyRoot(AttributeId id, In& in) {
   }
   if (!type || type->kind != TypeKind::entity || !type->make)
     throw AttrLogRecordException("an entity of an unknown type");
-  U64 const entityId = in.nextNewId();
-  if (entity(entityId)) throw AttrLogRecordException("the id of a new entity is in use");
-  arrive(*type, in, entityId);
+  arrive(*type, in);
 }
 
-void AttrLog::arrive(NyxType const& type, In& in, U64 id) {
+void AttrLog::endRoot(U64 id) {
+  auto const found = adapters_.find(id);
+  if (found == adapters_.end()) return;
+  Ptr<Entity> const entity = found->second->entity();
+  if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
+  detach(*entity);
+  arrivals_->entityDel(entity);
+}
+
+// What an earlier connection has left of an entity goes on as the new one when its constant arguments are the
+// same; the changeable ones are set.
+static bool goesOn(Entity& entity, void const* const* arguments) {
+  auto const eachArgument = [&](auto&& f) {
+    void const* const* argument = arguments;
+    entity.fwkType()->eachArgument([&](NyxAttr const& a) { f(a, argument++); });
+  };
+  bool isSame = true;
+  eachArgument([&](NyxAttr const& a, void const* const* argument) {
+    isSame &= a.is(changeable) || a.type.operations.equal(a.field(&entity), *argument);
+  });
+  if (!isSame) return false;
+  eachArgument([&](NyxAttr const& a, void const* const* argument) {
+    if (a.is(changeable)) a.set(&entity, argument, nullptr);
+  });
+  return true;
+}
+
+void AttrLog::arrive(NyxType const& type, In& in) {
   std::deque<Value> values;
   std::vector<void const*> arguments;
   auto const read = [&](NyxType const& of) {
@@ -337,44 +354,27 @@ void AttrLog::arrive(NyxType const& type, In& in, U64 id) {
     of.operations.read(of, value.get(), in);
     arguments.push_back(value.get());
   };
-  if (type.isNamed) read(typeOf<Name>());
+  Name name;
+  if (type.isNamed) read(typeOf<Name>()), name = *static_cast<Name const*>(arguments[0]);
   type.eachArgument([&](NyxAttr const& a) { read(a.type); });
+  if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
+  U64 const id = in.nextNewId();
+  if (entity(id)) throw AttrLogRecordException("the id of a new entity is in use");
 
-  if (Ptr<Entity> const left = leftover(type, arguments)) {
-    attach(*left, rootFlags(), id);
-    return;
+  Ptr<Entity> replaced;
+  for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
+    if (old->fwkType() != &type || old->name() != name || old->nyxStreamAdapter(*this)) continue;
+    if (goesOn(*old, arguments.data() + type.isNamed)) {
+      attach(*old, rootFlags(), id);
+      return;
+    }
+    if (!replaced) replaced = old;
   }
   Ptr<Entity> entity;
   type.make(arguments.data(), &entity);
+  if (replaced) arrivals_->entityDel(replaced);
   attach(*entity, rootFlags(), id);
   arrivals_->entityIs(entity);
-}
-
-// What an earlier connection has left of such an entity goes on when its constant arguments are the same,
-// else it makes room for the new one.
-Ptr<Entity> AttrLog::leftover(NyxType const& type, std::vector<void const*> const& arguments) {
-  Name const name = type.isNamed ? *static_cast<Name const*>(arguments[0]) : Name();
-  auto const eachArgument = [&](auto&& f) {
-    auto argument = arguments.begin() + type.isNamed;
-    type.eachArgument([&](NyxAttr const& a) { f(a, *argument++); });
-  };
-  Ptr<Entity> other;
-  for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
-    if (old->fwkType() != &type || old->name() != name || old->nyxStreamAdapter(*this)) continue;
-    bool isSame = true;
-    eachArgument([&](NyxAttr const& a, void const* argument) {
-      isSame &= a.is(changeable) || a.type.operations.equal(a.field(old.get()), argument);
-    });
-    if (isSame) {
-      eachArgument([&](NyxAttr const& a, void const* argument) {
-        if (a.is(changeable)) a.set(old.get(), &argument, nullptr);
-      });
-      return old;
-    }
-    if (!other) other = old;
-  }
-  if (other) arrivals_->entityDel(other);
-  return nullptr;
 }
 
 // ---- Transport

@@ -109,9 +109,9 @@ class AttrLog : public PtrInterface {
   ByteQueue& input();
   bool applyAll();
   void apply(std::string_view record);
-  void applyRoot(AttributeId id, NboAttrLog::In& in);
-  void arrive(NyxType const& type, NboAttrLog::In& in, U64 id);
-  Ptr<Entity> leftover(NyxType const& type, std::vector<void const*> const& arguments);
+  void applyRoot(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  void arrive(NyxType const& type, NboAttrLog::In& in);
+  void endRoot(U64 id);
 
   Ptr<StreamAdapter> nextFlowOut();
   void runPass(StreamAdapter& adapter);

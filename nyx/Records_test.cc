@@ -1,0 +1,317 @@
+// What goes over the wire: the bytes of every kind of record, as a peer of any version reads them.
+#include <gtest/gtest.h>
+
+#include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
+#include "inventory/InvDpll.h"
+#include "mmu/DiraduMmu.h"
+#include "nyx/AttrLog.h"
+#include "nyx/Reflection.h"
+#include "phy/HwPhyDiradu.h"
+
+namespace Nyx {
+namespace {
+
+using namespace Hardware::Diradu;
+using Inventory::DiraduDir, Hardware::Phy::Wc40Config, Hardware::Phy::Wc40Status;
+
+// A record in the terms of a peer, not in those of the code that writes it.
+struct Record {
+  U64 entity;
+  S32 attribute;  // negative for a removal
+  bool isOpen;    // the header does not state the body's length
+  U32 length;
+  U32 kind;
+  std::string body;
+
+  bool operator==(Record const&) const = default;
+  friend void PrintTo(Record const& r, std::ostream* to) {
+    *to << '{' << r.entity << ", " << r.attribute << ", " << r.isOpen << ", " << r.length << ", " << std::hex
+        << r.kind << std::dec << "}";
+    if (r.body.size() > 200) *to << ' ' << r.body.size() << " bytes:";
+    for (U8 byte : r.body.substr(0, 200))
+      *to << ' ' << std::hex << std::setw(2) << std::setfill('0') << +byte;
+    *to << std::dec;
+  }
+};
+using Records = std::vector<Record>;
+
+// Numbers with their first byte first; texts behind their length.
+template <class T>
+std::string item(T value) {
+  if constexpr (std::is_convertible_v<T, std::string_view>) {
+    return item(U32(std::string_view(value).size())).append(value);
+  } else if constexpr (std::is_same_v<T, double>) {
+    return item(std::bit_cast<U64>(value));
+  } else {
+    std::string bytes;
+    for (int shift = 8 * sizeof value; shift;) bytes += char(U64(value) >> (shift -= 8));
+    return bytes;
+  }
+}
+template <class... T>
+std::string items(T const&... values) {
+  return (item(values) + ... + "");
+}
+
+// Takes the bytes of a log apart.
+Records recordsIn(std::string_view bytes) {
+  auto const number = [&](int size) {
+    U64 value = 0;
+    for (; size--; bytes.remove_prefix(1)) value = value << 8 | U8(bytes[0]);
+    return value;
+  };
+  Records all;
+  while (!bytes.empty()) {
+    std::size_t const size = number(4), next = bytes.size() - size;
+    Record r;
+    r.entity = number(8);
+    r.attribute = number(4);
+    r.isOpen = number(1);
+    r.length = number(4);
+    r.kind = number(4);
+    EXPECT_EQ(number(1), 0u) << "the header's last byte";
+    EXPECT_EQ(number(1), 1u) << "the token before the body";
+    r.body = bytes.substr(0, bytes.size() - next - 1);
+    bytes.remove_prefix(r.body.size());
+    EXPECT_EQ(number(1), 3u) << "the token behind the body";
+    all.push_back(r);
+  }
+  return all;
+}
+
+struct Written : testing::Test {
+  // Joins entities and lets their first state go.
+  void join(std::initializer_list<Ptr<Entity>> roots) {
+    for (Ptr<Entity> const& root : roots) log->join(root);
+    all();
+  }
+  Records all() {
+    while (log->run()) {
+    }
+    Records const records = recordsIn(log->output());
+    log->sent(log->output().size());
+    return records;
+  }
+  U64 id(Entity const& entity) const { return log->adapter(entity)->entityId(); }
+
+  Ptr<AttrLog> log = new AttrLog;
+};
+
+// ---- One change, one record
+
+// The body's length stands in the header only for plain numbers of up to 32 bits, signed 32-bit ones
+// excepted.
+Record fixed(U64 entity, S32 attribute, std::string const& body) {
+  return {entity, attribute, false, U32(body.size()), 0, body};
+}
+Record open(U64 entity, S32 attribute, std::string const& body) {
+  return {entity, attribute, true, 0, 0, body};
+}
+Record created(U64 entity, S32 attribute, std::string const& body) {
+  return {entity, attribute, true, 0, 0x97, body};
+}
+std::string piece(std::string const& text, bool isLast = true) { return item(isLast) + text; }
+
+struct Change {
+  char const* what;
+  std::function<void()> make;
+  Record record;
+};
+
+struct WrittenChange : Written {
+  void check(std::vector<Change> const& changes) {
+    for (Change const& change : changes) {
+      change.make();
+      EXPECT_EQ(all(), Records{change.record}) << change.what;
+    }
+  }
+};
+
+TEST_F(WrittenChange, OfASingleValue) {
+  using namespace Hardware::Phy;
+  Ptr<Config> const config = configFactory("sys");
+  Ptr<DedoduvSerdesConfig> const lane = config->dedoduvConfigIs("chip")->serdesConfigIs(
+      DedoduvSerdesId(1, 2), 0, 0, false, false, 0, 1, 2, 3, -4, false, 0, 0, 0, 0);
+  Ptr<Wc40Status> const wc40 = new Wc40Status("wc40", mdioClause22, nullptr, nullptr, 0);
+  Ptr<TscfStatus> const tscf = new TscfStatus("tscf", mdioClause22, nullptr, nullptr, 0);
+  Ptr<Inventory::Dedoduv> const chip = new Inventory::Dedoduv("chip");
+  join({config, wc40, tscf, chip});
+  U64 const c = id(*config), l = id(*lane), w = id(*wc40), t = id(*tscf), i = id(*chip);
+
+  check({
+      {"bool", [&] { config->completeIs(true); }, fixed(c, 259, item(true))},
+      {"U8", [&] { tscf->br_pd_enIs(200); }, fixed(t, 537, item(U8(200)))},
+      {"S8", [&] { tscf->rx_ppmIs(-2); }, fixed(t, 514, item(S8(-2)))},
+      {"U16", [&] { chip->unitIs(0x1234); }, fixed(i, 517, item(U16(0x1234)))},
+      {"S16", [&] { tscf->tx_ppmIs(-2); }, fixed(t, 531, item(S16(-2)))},
+      {"U32 counter", [&] { wc40->resetCountInc(0x12345678); }, fixed(w, 272, item(U32(0x12345678)))},
+      {"S32", [&] { wc40->pllRangeIs(-2); }, open(w, 522, item(S32(-2)))},
+      {"double", [&] { config->counterPollPeriodIs(0.1); }, open(c, 266, item(0.1))},
+      {"enumeration", [&] { lane->managedPhyIs(bcm84328); }, open(l, 277, item(U32(4)))},
+      {"bounded number", [&] { wc40->pmaPmdRxFaultIs(U1(1)); }, open(w, 281, item(U8(1)))},
+      {"platform's number", [&] { lane->txSignalLengthIs(Units::Meters(2.5)); }, open(l, 273, item(2.5))},
+      {"value of fields", [&] { chip->addressIs(Inventory::PciAddress(1, 2, 3, 4)); },
+       open(i, 386, items(U16(1), U8(2), U8(3), U8(4)))},
+      {"text", [&] { config->fruNameIs("Linecard3"); }, open(c, 260, piece("Linecard3"))},
+      {"empty text", [&] { config->fruNameIs(""); }, open(c, 260, piece(""))},
+      {"constructor argument", [&] { lane->ppmAdjustIs(-5); }, fixed(l, 267, item(S16(-5)))},
+  });
+}
+
+TEST_F(WrittenChange, ThroughAnAliasIsThatOfTheAttribute) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<DedoduvFabricPortConfig> const port = chip->dedoduvFabricPortConfigIs(DedoduvPortId(1), 2);
+  join({chip});
+  Ptr<GenericIf> const view = NyxType::genericIf(port.get(), false);
+  AttributeId const modId = view->attributeId("modId");
+  check({{"modId",
+          [&] {
+            view->attributeOp({modId, GenericIf::AttributeOp::set}, nullptr, new ValueView<U16>(7));
+          },
+          fixed(id(*port), 386, item(U16(7)))}});
+}
+
+TEST_F(WrittenChange, OfAnElement) {
+  using namespace ZezuduZeduded;
+  Ptr<Status> const status = statusFactory("sys");
+  Ptr<DedoduvStatus> const chip = status->dedoduvStatusIs("chip");
+  Ptr<DedoduvPortStatus> const port = chip->dedoduvPortStatusIs(DedoduvPortId(1));
+  Ptr<DedoduvLedProcStatus> const ledProc = chip->dedoduvLedProcStatusIs(1);
+  Ptr<DedoduvPortLedConfig> const led =
+      new DedoduvPortLedConfig("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  Ptr<MmuProfileStatus> const profile = new MmuProfileStatus("profile");
+  Ptr<MmuIngressWatermarkStatus> const marks = new MmuIngressWatermarkStatus("m", Lumo::IntfId("Ethernet1"));
+  Ptr<Config> const config = configFactory("sys");
+  join({status, led, profile, marks, config});
+  U64 const s = id(*chip), p = id(*port), l = id(*ledProc), e = id(*led), f = id(*profile), m = id(*marks),
+            c = id(*config);
+  MmuProfileQStatus queue;
+  queue.alphaIs(alpha2);
+  queue.reservedCellsIs(258);
+  Counter const counter(-1, inErrors, Quo::Counters::CounterIndex(7), 32, "errors");
+
+  check({
+      {"of numbers", [&] { chip->numPortsInFabricTrunkToPeerModIs(258, 5); },
+       fixed(s, 262, items(U16(258), U16(5)))},
+      {"of numbers, removed", [&] { chip->numPortsInFabricTrunkToPeerModDel(258); },
+       fixed(s, -262, item(U16(258)))},
+      {"of a counter", [&] { profile->numPortsInc(258, 5); }, fixed(f, 258, items(U16(258), U16(5)))},
+      {"by a value", [&] { port->activeSerdesIs(DedoduvSerdesId(3, 1), true); },
+       open(p, 259, items(U8(3), U8(1), true))},
+      {"by a value, removed", [&] { port->activeSerdesDel(DedoduvSerdesId(3, 1)); },
+       open(p, -259, items(U8(3), U8(1)))},
+      {"of values", [&] { profile->priorityGroupIs(3, queue); },
+       open(f, 262, items(U8(3), U32(alpha2), U16(258)))},
+      {"of values, removed", [&] { profile->priorityGroupDel(3); }, open(f, -262, item(U8(3)))},
+      {"by a text", [&] { led->ledColorBitsIs("red", 5); }, open(e, 261, items("red", U32(5)))},
+      {"by a text, removed", [&] { led->ledColorBitsDel("red"); }, open(e, -261, item("red"))},
+      {"of texts by interface", [&] { chip->fabricIntfToPeerIntfIs(Lumo::IntfId("a"), Lumo::IntfId("b")); },
+       open(s, 264, items("a", "b"))},
+      {"by its own field", [&] { port->counterIs(counter); },
+       open(p, 261, items(S32(-1), U32(inErrors), U64(0), U8(7), U8(32), "errors"))},
+      {"by its own field, removed", [&] { port->counterDel(inErrors); }, open(p, -261, item(U32(inErrors)))},
+      {"of the LEDs' bits", [&] { ledProc->bitstreamIs(DedoduvPortLedBits(5, 6)); },
+       open(l, 260, items(U32(5), U32(6)))},
+      {"of an array", [&] { marks->sharedCellsIs(9, 7); }, fixed(m, 260, items(U8(9), U32(7)))},
+      {"of an array, cleared", [&] { marks->sharedCellsDel(9); }, fixed(m, 260, items(U8(9), U32(0)))},
+      {"of texts", [&] { config->dedoduvPortGroupDefaultIs("group", "list"); },
+       open(c, 271, item("group") + piece("list"))},
+      {"of texts, empty", [&] { config->dedoduvPortGroupDefaultIs("group", ""); },
+       open(c, 271, item("group") + piece(""))},
+      {"of texts, removed", [&] { config->dedoduvPortGroupDefaultDel("group"); },
+       open(c, -271, item("group"))},
+  });
+}
+
+TEST_F(WrittenChange, OfAReference) {
+  using namespace Hardware::Phy;
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  Ptr<DedoduvPortLedConfig> const led =
+      chip->dedoduvPortLedConfigIs("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<Wc40ConfigPtrDir> const phys = new Wc40ConfigPtrDir("phys");
+  join({chip, gpo, phy, phys});
+  U64 const c = id(*chip), p = id(*port), l = id(*led), d = id(*phys);
+
+  check({
+      {"single", [&] { chip->ledResetIs(gpo); }, open(c, 271, item(id(*gpo)))},
+      {"null", [&] { chip->ledResetIs(nullptr); }, open(c, 271, item(U64(0)))},
+      {"under a key", [&] { led->ledColorGposIs("red", gpo); }, open(l, 264, items("red", id(*gpo)))},
+      {"under a key, removed", [&] { led->ledColorGposIs("red", nullptr); }, open(l, -264, item("red"))},
+      {"by lane", [&] { port->phyConfigIs(phy); }, open(p, 391, item(id(*phy)))},
+      {"by lane, removed", [&] { port->phyConfigDel(3); }, open(p, -391, item(U8(3)))},
+      {"by name", [&] { phys->phyConfigIs(phy); }, open(d, 258, item(id(*phy)))},
+      {"by name, removed", [&] { phys->phyConfigDel("phy"); }, open(d, -258, item("phy"))},
+  });
+}
+
+TEST_F(WrittenChange, OfAChild) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  Ptr<Environment::Temperature::TempSensorConfig> const sensor =
+      new Environment::Temperature::TempSensorConfig("sensor");
+  Ptr<Inventory::Dedoduv> const inventory = new Inventory::Dedoduv("chip");
+  join({chip, sensor, inventory});
+  U64 const c = id(*chip), p = id(*port), s = id(*sensor), i = id(*inventory);
+  U64 const next = log->newEntityId() + 2;
+  SerdesSignalParams const signal(1, 2, 3);
+  Inventory::PciAddress const address(1, 2, 3, 4);
+  Inventory::PciId const pciId(5, 6);
+
+  check({
+      {"by a value", [&] { chip->dedoduvPortConfigIs(DedoduvPortId(5), 3); },
+       created(c, 267, items(U16(5), U8(3), next))},
+      {"by a value, removed", [&] { chip->dedoduvPortConfigDel(DedoduvPortId(5)); },
+       open(c, -267, item(U16(5)))},
+      {"by name",
+       [&] { chip->dedoduvPortLedConfigIs("led", DedoduvPortId(1), DedoduvPortId(2), DedoduvPortId(3)); },
+       created(c, 269, items("led", U16(1), U16(2), U16(3), next + 2))},
+      {"by name, removed", [&] { chip->dedoduvPortLedConfigDel("led"); }, open(c, -269, item("led"))},
+      {"named after its key", [&] { chip->dedoduvTempSensorConfigIs(Hardware::SensorId(7), sensor); },
+       created(c, 274, items(U8(7), s, next + 4))},
+      {"with a null reference", [&] { chip->dedoduvTempSensorConfigIs(Hardware::SensorId(8), nullptr); },
+       created(c, 274, items(U8(8), U64(0), next + 6))},
+      {"by an enumerator", [&] { port->portSerdesIs(portModeEt40G); },
+       created(p, 261, items(U32(portModeEt40G), next + 8))},
+      {"by an enumerator, removed", [&] { port->portSerdesDel(portModeEt40G); },
+       open(p, -261, item(U32(portModeEt40G)))},
+      {"by length", [&] { chip->serdesSignalParamsMapIs(Units::Meters(1), Units::Meters(2.5), signal); },
+       created(c, 273, items(1.0, 2.5, U16(1), U16(2), U16(3), next + 10))},
+      {"single", [&] { chip->hamIs("ham", 1, 2, "file", "device", "dir", address, pciId, true); },
+       created(c, 260,
+               items("ham", U32(1), U32(2), "file", "device", "dir", U16(1), U8(2), U8(3), U8(4), U16(5),
+                     U16(6), true, next + 12))},
+      {"single, removed", [&] { chip->hamDel(); }, fixed(c, -260, "")},
+      {"single without a name", [&] { inventory->connectionIs(5); },
+       created(i, 388, items(U32(5), next + 14))},
+  });
+}
+
+// ---- Whole entities
+
+// The names of its type and of what that derives from, its constructor's arguments, its id.
+TEST_F(Written, AJoinedEntity) {
+  Ptr<Entity> const tuning =
+      new TomahawkSerdesParametersModed(portFiberModeEt25G, 1, 2, true, false, 3, 4, 5, 6, 7, 8);
+  log->join(tuning);
+  std::string const types = items(U8(2), "Hardware::Diradu::TomahawkSerdesParametersModed",
+                                  "Hardware::Diradu::SerdesParametersModed");
+  EXPECT_EQ(all(), (Records{open(1, 0x88,
+                                 types + items(U32(portFiberModeEt25G), U8(1), U8(2), true, false, U16(3),
+                                               U16(4), U16(5), U16(6), U16(7), U16(8), U64(2)))}));
+
+  Ptr<Entity> const chip =
+      new DedoduvPortLedConfig("led", DedoduvPortId(1), DedoduvPortId(2), DedoduvPortId(3));
+  log->join(chip);
+  EXPECT_EQ(all().front(), open(1, 0x88,
+                                items(U8(1), "Hardware::Diradu::DedoduvPortLedConfig", "led", U16(1), U16(2),
+                                      U16(3), U64(4))));
+  log->leave(chip);
+  EXPECT_EQ(all(), Records{open(1, -0x88, item(U64(4)))});
+}
+
+}  // namespace
+}  // namespace Nyx
