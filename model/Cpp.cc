@@ -198,7 +198,7 @@ Words wordsOf(Member const& m) {
           {"names", parameters.names},
           {"Result", m.ownsEntities() ? cppValue(m, owner) : "void"},
           {"expression", cppExpression(m.value, owner)},
-          {"virtual", owner.isBase ? "virtual " : ""},
+          {"virtual", owner.isBase && owner.isObject() ? "virtual " : ""},
           {"const", m.type->name == "void" ? "" : " const"},
           {"reaction", m.reaction ? ", [this] { " + m.reaction->name + "(); }" : ""},
           {"remark", m.remark.empty() ? "" : "  // " + m.remark}};

@@ -41,7 +41,6 @@ Words enumerationWords(Type const& type) {
 // ---- Classes
 
 constexpr char kPrivate[] = R"(
-
  private:
   static Nyx::NyxAttr const nyxAttributes[];
 
@@ -71,6 +70,7 @@ class {C}{base} {
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
   Nyx::NyxType const* fwkType() const { return &nyxType; }
   using GenericIf_ = Nyx::ValueView<{C}>;
+
 {private}
 };
 )";
@@ -139,6 +139,7 @@ class {C} : public {Base} {
 
  protected:
   ~{C}() override;
+
 {private}
 };
 {factory}

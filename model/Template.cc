@@ -38,19 +38,18 @@ std::string withWords(std::string_view line, Words const& words) {
 }  // namespace
 
 std::string filled(std::string_view text, Words const& words) {
-  if (text.starts_with('\n')) text.remove_prefix(1);
   std::string out;
-  bool isGone = false;  // the line above
   for (std::string_view line : linesOf(text)) {
     std::string_view const indent = indentOf(line);
     std::string const meaning = withWords(line.substr(indent.size()), words);
-    if (line.empty() && !isGone) out += '\n';
+    bool const isAtBeginning = out.empty() || out.ends_with("\n\n") || out.ends_with(":\n");
+    if (line.empty() && !isAtBeginning) out += '\n';
+    if (line.starts_with('}') && out.ends_with("\n\n")) out.pop_back();
     for (std::string_view part : linesOf(meaning)) {
       if (!part.empty()) out += indent;
       out += part;
       out += '\n';
     }
-    isGone = !line.empty() && meaning.empty();
   }
   return out;
 }

@@ -121,6 +121,7 @@ struct Forms {
 
 template <class T>
 constexpr Operations operationsOf(Forms const& forms) {
+  static_assert(!std::is_polymorphic_v<T>, "values are plain data");
   Operations o{};
   o.size = sizeof(T);
   o.equal = [](void const* a, void const* b) {
