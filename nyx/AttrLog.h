@@ -21,9 +21,11 @@ class AttrLog : public PtrInterface {
     std::size_t maxMessageSize = 32 * 1024;  // a text that is longer goes in pieces
     bool isDeferred = false;                 // during a pass write on without asking for room
     bool alwaysDefer = false;                // in deferred mode leave every change to run()
-    Name peerName;                           // for messages
-    std::function<void(std::exception const&)>
-        onRefused;  // told of each received record that was not applied
+    Name peerName{};                         // for messages
+    // Told of each received record that was not applied.
+    std::function<void(std::exception const&)> onRefused{};
+    // Told of a change that will not reach the peer: its key is too long, or the entity is read-only here.
+    std::function<void(Entity const&, AttributeId)> onUnsent{};
   };
 
   // What the peer joins arrives in the directory; without one it is refused.

@@ -95,7 +95,9 @@ struct Written : testing::Test {
   }
   U64 id(Entity const& entity) const { return log->adapter(entity)->entityId(); }
 
-  Ptr<AttrLog> log = new AttrLog;
+  AttributeId unsent = 0;
+  Ptr<AttrLog> log =
+      new AttrLog(nullptr, {.onUnsent = [this](Entity const&, AttributeId id) { unsent = id; }});
 };
 
 // ---- One change, one record
@@ -311,6 +313,83 @@ TEST_F(Written, AJoinedEntity) {
                                       U16(3), U64(4))));
   log->leave(chip);
   EXPECT_EQ(all(), Records{open(1, -0x88, item(U64(4)))});
+}
+
+Record marker(U64 entity, S32 attribute, U32 kind) { return {entity, attribute, true, 0, kind, ""}; }
+constexpr U32 kBegin = 0x100, kAbort = 0x101, kEnd = 0x102;
+
+// Every attribute once, in the order of their ids; collections between two markers.
+TEST_F(Written, TheStateOfAJoinedEntity) {
+  Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
+  for (U8 lane : {0, 1, 2}) port->activeSerdesIs(DedoduvSerdesId(0, lane), lane == 1);
+  port->mode40GConfiguredIs(true);
+  log->join(port);
+  EXPECT_EQ(all(), (Records{
+                       open(1, 0x88, items(U8(1), "Hardware::Diradu::DedoduvPortStatus", U16(7), U64(2))),
+                       marker(2, 259, kBegin),
+                       open(2, 259, items(U8(0), U8(0), false)),
+                       open(2, 259, items(U8(0), U8(2), false)),  // by the reversed bits of the hash
+                       open(2, 259, items(U8(0), U8(1), true)),
+                       marker(2, 259, kEnd),
+                       marker(2, 260, kBegin),
+                       marker(2, 260, kEnd),
+                       marker(2, 261, kBegin),
+                       marker(2, 261, kEnd),
+                       fixed(2, 262, item(false)),
+                       fixed(2, 263, item(true)),
+                       fixed(2, 264, item(false)),
+                       fixed(2, 265, item(false)),
+                       open(2, 266, item(U32(0))),
+                   }));
+}
+
+// ---- Long texts
+
+// No record is longer than a message of 32768 bytes.
+TEST_F(Written, LongTextsInPieces) {
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  std::string const text(70000, 'x');
+  config->fruNameIs(text);
+  EXPECT_EQ(all(), (Records{open(2, 260, piece(text.substr(0, 32739), false)),
+                            open(2, 260, piece(text.substr(0, 32739), false)),
+                            open(2, 260, piece(text.substr(0, 4522)))}));
+  config->dedoduvPortGroupDefaultIs("key", text.substr(0, 40000));
+  EXPECT_EQ(all(), (Records{open(2, 271, item("key") + piece(text.substr(0, 32732), false)),
+                            open(2, 271, item("key") + piece(text.substr(0, 7268)))}));
+}
+
+TEST_F(Written, KeysUpToALimit) {
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  std::string const longest(49118, 'k'), longer = longest + 'k';
+  config->dedoduvPortGroupDefaultIs(longest, "value");
+  EXPECT_EQ(all(), Records{open(2, 271, item(longest) + piece("value"))});
+  config->dedoduvPortGroupDefaultDel(longest);
+  EXPECT_EQ(all(), Records{open(2, -271, item(longest))});
+
+  EXPECT_EQ(unsent, 0);
+  config->dedoduvPortGroupDefaultIs(longer, "value");
+  EXPECT_EQ(unsent, 271);
+  config->dedoduvPortGroupDefaultIs("key", "value");
+  EXPECT_EQ(all(), Records{open(2, 271, item("key") + piece("value"))});
+  log->adapter(*config)->doThis();
+  Records const whole = all();
+  EXPECT_EQ(std::count_if(whole.begin(), whole.end(), [](Record const& r) { return r.attribute == 271; }), 3);
+  config->dedoduvPortGroupDefaultDel(longer);
+  EXPECT_EQ(all(), Records{});
+}
+
+// The peer keeps one part only, and drops it before another text comes.
+TEST_F(Written, ATextThatChangesWhileItIsSent) {
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  std::string const text(40000, 'x');
+  config->fruNameIs(text);
+  config->cardTypeIs("waits");
+  config->fruNameIs("short");
+  EXPECT_EQ(all(), (Records{open(2, 260, piece(text.substr(0, 32739), false)), marker(2, 260, kAbort),
+                            open(2, 260, piece("short")), open(2, 262, piece("waits"))}));
 }
 
 }  // namespace

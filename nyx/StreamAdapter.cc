@@ -7,6 +7,9 @@ namespace Nyx {
 
 using NboAttrLog::Marker;
 
+// A text may begin at once while the log has room for so many bytes; a map's key and more fit in them.
+constexpr std::size_t kBlock = 49152;
+
 // ---- Streamed attributes
 
 namespace {
@@ -142,6 +145,10 @@ bool StreamAdapter::mayWrite() const {
   return log_->hasRoom();
 }
 
+void StreamAdapter::onNotificationException(AttributeId id) {
+  if (log_ && log_->options().onUnsent) log_->options().onUnsent(*entity_, id);
+}
+
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
   Outcome const outcome = flowOut_ && dropText(place, key)  ? Outcome::full
                           : attributes_[place].isSingle     ? writeValue(place)
@@ -176,7 +183,14 @@ StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const
   NyxAttr const& a = attribute(place);
   NboAttrLog::Out& out = log_->out();
   void const* value = collection(a).find(key);
-  if (attributes_[place].isText && value) return writeText(place, key, *static_cast<String8 const*>(value));
+  if (attributes_[place].isText) {
+    constexpr std::size_t kLongestKey = kBlock - 34;
+    if (static_cast<String8 const*>(key)->size() > kLongestKey) {
+      onNotificationException(a.id);
+      return Outcome::sent;  // nothing of it ever goes out
+    }
+    if (value) return writeText(place, key, *static_cast<String8 const*>(value));
+  }
   if (!mayWrite()) return Outcome::full;
   if (a.refersToEntities() && value) {
     entity_->nyxAccessed();
@@ -257,9 +271,8 @@ StreamAdapter::Outcome StreamAdapter::writeText(std::size_t place, void const* k
   FlowOut::TextUnderWay all{place, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
   if (!isPassing()) {
-    constexpr std::size_t kEmptyBlock = 49152;  // a new text may go at once when a whole block is free
     bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->aborts.any() || !(flags_ & deferred));
-    if (key || isBusy || log_->roomLeft() < kEmptyBlock) return Outcome::full;
+    if (isBusy || log_->roomLeft() < kBlock) return Outcome::full;
   }
   entity_->nyxAccessed();
   if (putPiece(all)) return Outcome::sent;
@@ -278,7 +291,8 @@ bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
     keySize = 4 + text.key->size();
   }
   std::size_t const most = log_->options().maxMessageSize;
-  std::size_t const limit = most > overhead + keySize ? most - overhead - keySize : 1;
+  std::size_t const least = 1 + most / 32;  // behind a key that fills the message
+  std::size_t const limit = std::max(most, overhead + keySize + least) - overhead - keySize;
   std::string_view const piece = std::string_view(text.text).substr(text.position, limit);
   text.position += piece.size();
   bool const isLast = text.position == text.text.size();

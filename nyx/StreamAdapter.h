@@ -156,6 +156,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void nyxOnChange(AttributeId id, void const* key) override;
   void handleSpecially(std::size_t place, void const* key);
   [[noreturn]] void throwReadOnly(NyxAttr const& a) const;
+  void onNotificationException(AttributeId id) override;
   void onParent() override;
   void onZeroReferences() override;
 
