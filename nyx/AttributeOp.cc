@@ -237,7 +237,7 @@ Ptr<GenericIf> GenericIf::attributeOp(AttributeOp const& op, Ptr<GenericIf const
 
 GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst(AttributeId id) const {
   AttributeIteratorConst iterator(this, collection(id));
-  iterator.moveTo(iterator.elements().first());
+  iterator.moveTo(iterator.elements().first().key);
   return iterator;
 }
 
@@ -245,7 +245,7 @@ GenericIf::AttributeIteratorConst GenericIf::attributeIteratorKeyConst(
     AttributeId id, Ptr<GenericIf const> const& key) const {
   AttributeIteratorConst iterator(this, collection(id));
   void const* const wanted = keyGiven(*iterator.collection_, key);
-  if (iterator.elements().find(wanted)) iterator.moveTo(iterator.elements().from(wanted));
+  if (iterator.elements().find(wanted)) iterator.moveTo(wanted);
   return iterator;
 }
 
@@ -259,12 +259,12 @@ Collection const& GenericIf::AttributeIteratorConst::elements() const {
   return *static_cast<Collection*>(collection_->field(view_->object()));
 }
 
-void GenericIf::AttributeIteratorConst::moveTo(Collection::Element const& element) {
-  key_ = element ? collection_->keyType->genericIf(element.key, true) : nullptr;
+void GenericIf::AttributeIteratorConst::moveTo(void const* key) {
+  key_ = key ? collection_->keyType->genericIf(key, true) : nullptr;
 }
 
 GenericIf::AttributeIteratorConst& GenericIf::AttributeIteratorConst::operator++() {
-  if (key_) moveTo(elements().behind(key_->voidPtrIs(collection_->keyType)));
+  if (key_) moveTo(elements().behind(key_->voidPtrIs(collection_->keyType)).key);
   return *this;
 }
 
@@ -276,6 +276,7 @@ Ptr<GenericIf> GenericIf::AttributeIteratorConst::value() const {
 // ---- Making values and entities from lists of arguments
 
 Ptr<GenericIf> NyxType::genericIf(GenericIf const* list, bool) const {
+  Ptr<GenericIf const> const held = list;  // it may be nobody else's
   bool const isValue = kind == TypeKind::value;
   if (!make || !(isValue || hasFactory))
     GenericIf::throwOpNotSupportedException(std::string(shortName()), OpId::set);

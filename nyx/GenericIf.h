@@ -112,7 +112,7 @@ class GenericIf::AttributeIteratorConst {
   friend class GenericIf;
   AttributeIteratorConst(GenericIf const* view, NyxAttr const& collection)
       : view_(view), collection_(&collection) {}
-  void moveTo(Collection::Element const& element);
+  void moveTo(void const* key);
   Collection const& elements() const;
 
   Ptr<GenericIf const> view_;
@@ -200,6 +200,7 @@ class GenericIfEntity : public GenericIfPtrInterface {
 template <class T>
 class ValueView : public GenericIfValue {
  public:
+  using GenericIf_ = ValueView;
   explicit ValueView(T const& value = {}, bool isConst = false)
       : GenericIfValue(typeOf<T>(), &value, isConst) {}
   static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) { return new ValueView(value, isConst); }
@@ -212,6 +213,7 @@ class ValueView : public GenericIfValue {
 template <class T, class BaseView>
 class ObjectView : public BaseView {
  public:
+  using GenericIf_ = ObjectView;
   explicit ObjectView(Ptr<T> const& object, bool isConst = false) : BaseView(T::nyxType, object, isConst) {}
   T* obj() const { return static_cast<T*>(BaseView::obj()); }
 

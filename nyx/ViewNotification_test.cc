@@ -1,0 +1,143 @@
+// How views tell their clients of changes.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "hw/Torvane.h"
+#include "nyx/Nyx.h"
+#include "nyx/Reflection.h"
+
+namespace {
+
+using namespace Hardware::Diradu;
+using Nyx::AttributeId, Nyx::GenericIf, Nyx::Ptr;
+
+// A client that notes what it hears, and may want to hear it later.
+template <class T>
+struct Client : T::GenericIf_ {
+  explicit Client(Ptr<T> const& entity) : T::GenericIf_(entity) { this->hasNotificationActiveIs(true); }
+  void onAttribute(AttributeId id) override {
+    heard += this->attributeString(id).str() + ' ';
+    if (reaction) reaction();
+  }
+  void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) override {
+    heard += this->attributeString(id).str() + '[' + key->strRep().str() + "] ";
+  }
+  void onNotificationException(AttributeId id) override {
+    heard += "exception of " + this->attributeString(id).str() + ' ';
+  }
+  bool isDeferred(AttributeId) override { return defers; }
+
+  std::string takeHeard() { return std::exchange(heard, {}); }
+  std::string heard;
+  std::function<void()> reaction;
+  bool defers = false;
+};
+
+struct ViewNotification : testing::Test {
+  using Chip = Client<DedoduvConfig>;
+  DedoduvPortId const one{1}, two{2};
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<Chip> client = new Chip(chip);
+};
+
+TEST_F(ViewNotification, ComesAtOnceWhileTheViewIsOn) {
+  chip->unitIs(1);
+  chip->unitIs(1);
+  chip->dedoduvPortConfigIs(one, 0);
+  chip->dedoduvPortConfigDel(one);
+  EXPECT_EQ(client->takeHeard(), "unit dedoduvPortConfig[1] dedoduvPortConfig[1] ");
+  client->hasNotificationActiveIs(false);
+  chip->unitIs(2);
+  client->hasNotificationActiveIs(true);
+  chip->unitIs(3);
+  EXPECT_EQ(client->takeHeard(), "unit ");
+}
+
+TEST_F(ViewNotification, IsOffAtFirst) {
+  struct Silent : DedoduvConfig::GenericIf_ {
+    using GenericIf_::GenericIf_;
+    void onAttribute(AttributeId) override { ADD_FAILURE(); }
+  };
+  Ptr<Silent> const silent = new Silent(chip);
+  chip->unitIs(1);
+  chip->dedoduvPortConfigIs(one, 0);
+}
+
+TEST_F(ViewNotification, ReachesTheNextClientWhenOneThrows) {
+  Ptr<Chip> const other = new Chip(chip);
+  client->reaction = [] { throw std::runtime_error("no"); };
+  chip->unitIs(1);
+  EXPECT_EQ(client->takeHeard(), "unit exception of unit ");
+  EXPECT_EQ(other->takeHeard(), "unit ");
+}
+
+TEST_F(ViewNotification, SurvivesTheEndOfTheView) {
+  Ptr<Chip> other = new Chip(chip);
+  client->reaction = [&] {
+    client = nullptr;
+    other = nullptr;
+  };
+  chip->unitIs(1);
+  chip->unitIs(2);
+  EXPECT_EQ(client, nullptr);
+}
+
+TEST_F(ViewNotification, WaitsForClientsThatDefer) {
+  client->defers = true;
+  chip->dedoduvPortConfigIs(one, 0);
+  EXPECT_EQ(client->takeHeard(), "");
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "dedoduvPortConfig[1] ");
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "");
+
+  // More changes of a collection come as one.
+  chip->dedoduvPortConfigIs(one, 0);
+  for (int i = 0; i < 300; ++i) chip->dedoduvPortConfigDel(two), chip->dedoduvPortConfigIs(two, 0);
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "dedoduvPortConfig ");
+}
+
+TEST_F(ViewNotification, TellsOfAllSingleAttributesOnceSeveralWaited) {
+  Ptr<DedoduvTempSensorConfig> const sensor =
+      new DedoduvTempSensorConfig("sensor", Hardware::SensorId(1), nullptr);
+  Ptr<Client<DedoduvTempSensorConfig>> const other = new Client<DedoduvTempSensorConfig>(sensor);
+  other->defers = true;
+  sensor->sensorOverrideEnableIs(true);
+  sensor->sensorOverrideTempIs(Units::Celsius(1));
+  other->handleNotification();
+  EXPECT_EQ(other->takeHeard(),
+            "lowestReasonableTemp highestReasonableTemp sensorOverrideEnable sensorOverrideTemp ");
+
+  client->defers = true;
+  chip->dedoduvPortConfigIs(one, 0);
+  chip->dedoduvFabricPortConfigIs(two, 0);
+  chip->dedoduvFabricPortConfigDel(two);
+  client->handleNotification();
+  std::string const heard = client->takeHeard();
+  EXPECT_NE(heard.find("dedoduvPortConfig[1] dedoduvFabricPortConfig ledReset"), heard.npos) << heard;
+}
+
+TEST_F(ViewNotification, ReplaysEverythingBasesFirst) {
+  Ptr<DedoduvFabricPortConfig> const port = new DedoduvFabricPortConfig(one, 2);
+  Ptr<Client<DedoduvFabricPortConfig>> const other = new Client<DedoduvFabricPortConfig>(port);
+  other->reaction = [&] {
+    if (other->heard == "intfName ") throw 1;
+  };
+  other->replay();
+  EXPECT_EQ(other->takeHeard(),
+            "intfName exception of intfName portSerdes unit peerUnit peerModelName peerHardwareRev "
+            "driverCurrentRetry "
+            "peerIntfName connected disabled ");
+}
+
+TEST_F(ViewNotification, IsOfAttributesThatTheViewShows) {
+  Ptr<DedoduvPortConfig> const port = new DedoduvPortConfig(one, 2);
+  Ptr<Client<DedoduvPortConfigBase>> const base = new Client<DedoduvPortConfigBase>(port);
+  port->xcvrLaneIs(1);
+  port->intfNameIs("Et1");
+  EXPECT_EQ(base->takeHeard(), "intfName ");
+}
+
+}  // namespace
