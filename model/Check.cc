@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <set>
+#include <string_view>
 #include <utility>
 
 #include "Expressions.h"
@@ -17,6 +18,23 @@ using Kind = Member::Kind;
 [[noreturn]] void fail(Type const& type, int line, std::string const& text) {
   throw ModelError(type.file->path, line, text);
 }
+
+// In alphabetical order.
+constexpr std::string_view cppWords[] = {
+    "alignas",     "alignof",  "and",        "and_eq",    "asm",       "auto",         "bitand",
+    "bitor",       "bool",     "break",      "case",      "catch",     "char",         "char16_t",
+    "char32_t",    "char8_t",  "class",      "co_await",  "co_return", "co_yield",     "compl",
+    "concept",     "const",    "const_cast", "consteval", "constexpr", "constinit",    "continue",
+    "decltype",    "default",  "delete",     "do",        "double",    "dynamic_cast", "else",
+    "enum",        "explicit", "export",     "extern",    "false",     "float",        "for",
+    "friend",      "goto",     "if",         "inline",    "int",       "long",         "mutable",
+    "namespace",   "new",      "noexcept",   "not",       "not_eq",    "nullptr",      "operator",
+    "or",          "or_eq",    "private",    "protected", "public",    "register",     "reinterpret_cast",
+    "requires",    "return",   "short",      "signed",    "sizeof",    "static",       "static_assert",
+    "static_cast", "struct",   "switch",     "template",  "this",      "thread_local", "throw",
+    "true",        "try",      "typedef",    "typeid",    "typename",  "union",        "unsigned",
+    "using",       "virtual",  "void",       "volatile",  "wchar_t",   "while",        "xor",
+    "xor_eq"};
 
 // A type behind its bases.
 std::vector<Type const*> lineage(Type const& type) {
@@ -59,8 +77,7 @@ class Checker {
       for (Member& member : type->members) checkMember(*type, member);
     for (File& file : model_.files) resolveFetch(file);
     for (Type* type : types_) collectNeeds(*type);
-    for (Type* type : types_)
-      if (!type->enclosing) define(*type);
+    for (File& file : model_.files) define(file);
     for (Type const* type : model_.definitionOrder) checkExpressions(const_cast<Type&>(*type));
     return std::move(model_);
   }
@@ -77,6 +94,7 @@ class Checker {
       // As in C++, enumerators stand beside their enumeration.
       std::string const scope = type->enclosing ? type->enclosing->qualifiedName : type->nameSpace;
       for (std::string const& enumerator : type->enumerators) {
+        checkWord(*type, type->line, enumerator);
         auto const [known, isNew] = enumerations_.emplace(scope + "::" + enumerator, type.get());
         if (!isNew)
           fail(*type, type->line,
@@ -84,6 +102,11 @@ class Checker {
                    " already, expected another name");
       }
     }
+  }
+
+  static void checkWord(Type const& type, int line, std::string const& name) {
+    if (std::binary_search(std::begin(cppWords), std::end(cppWords), name))
+      fail(type, line, "'" + name + "' is a word of C++, expected another name");
   }
 
   void resolve(TypeName& name, Type const& user) const {
@@ -153,6 +176,7 @@ class Checker {
 
   void checkMemberNames(Type const& type) {
     for (Member const& member : type.members) {
+      checkWord(type, member.line, member.name);
       Member const* first = findMember(type, member.name);
       if (first == &member && type.base) first = findMember(*type.base, member.name);
       if (first && first != &member)
@@ -286,7 +310,35 @@ class Checker {
     }
   }
 
-  // In the order of the files, but behind all that it needs.
+  // Each file becomes a header, and headers cannot include one another in a circle.
+  void define(File& file) {
+    if (!defined_.insert(&file).second) return;
+    filesBeingDefined_.push_back(&file);
+    for (auto const& type : file.types) {
+      use(file, *type, type->base);
+      use(file, *type, type->key);
+      for (Member const& member : type->members) {
+        use(file, *type, member.type);
+        use(file, *type, member.key);
+        for (Parameter const& parameter : member.parameters) use(file, *type, parameter.type);
+      }
+    }
+    for (auto const& type : file.types)
+      if (!type->enclosing) define(*type);
+    filesBeingDefined_.pop_back();
+  }
+
+  void use(File& file, Type const& user, TypeName const& name) {
+    if (!name || !name->file || name->file == &file || !file.uses.insert(name->file).second) return;
+    auto const& waiting = filesBeingDefined_;
+    if (std::count(waiting.begin(), waiting.end(), name->file))
+      fail(user, name.line,
+           "'" + name.text + "' stands in " + name->file->path +
+               ", which needs this file, expected types that need one another in one file");
+    define(
+        *std::find_if(model_.files.begin(), model_.files.end(), [&](File& f) { return &f == name->file; }));
+  }
+
   void define(Type const& type) {
     if (std::count(model_.definitionOrder.begin(), model_.definitionOrder.end(), &type)) return;
     auto const first = std::find(beingDefined_.begin(), beingDefined_.end(), &type);
@@ -309,6 +361,8 @@ class Checker {
   Names names_;
   std::vector<Type*> types_;
   std::set<Type const*> bases_;
+  std::set<File const*> defined_;
+  std::vector<File const*> filesBeingDefined_;
   std::vector<Type const*> beingDefined_;
   std::map<std::string, Type const*> enumerations_;  // by enumerator, with its scope
 };

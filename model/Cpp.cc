@@ -95,18 +95,17 @@ std::string keyParameter(Member const& m) {
   return m.keyName.empty() ? "key" : m.keyName;
 }
 
-ParameterList parametersOf(Member const& m) {
-  Type const& owner = *m.owner;
+ParameterList parametersOf(Member const& m, Type const& user) {
   ParameterList list;
   if (m.ownsEntities()) {
     bool const isNamedByKey = m.isCollection() && m.keyName != "name";
     for (Member const* argument : m.type->constructorArguments)
-      if (!isNamedByKey || argument->name != "name") list.add(cppParameter(*argument, owner), argument->name);
+      if (!isNamedByKey || argument->name != "name") list.add(cppParameter(*argument, user), argument->name);
   } else if (m.isCollection()) {
-    if (m.keyName.empty()) list.add(cppParameter(*m.key, owner), keyParameter(m));
-    list.add(cppParameter(m, owner), "value");
+    if (m.keyName.empty()) list.add(cppParameter(*m.key, user), keyParameter(m));
+    list.add(cppParameter(m, user), "value");
   }
-  for (Parameter const& p : m.parameters) list.add(cppParameter(*p.type, owner), p.name);
+  for (Parameter const& p : m.parameters) list.add(cppParameter(*p.type, user), p.name);
   return list;
 }
 
@@ -132,7 +131,14 @@ std::string commentLines(std::string const& comment) {
   return lines;
 }
 
+Type outside(Type const& type) {
+  Type user;
+  user.nameSpace = type.nameSpace;
+  return user;
+}
+
 std::string cppName(Type const& type, Type const& user) {
+  if (type.enclosing == &user) return type.name;
   std::string const own = user.nameSpace + "::";
   return type.qualifiedName.starts_with(own) ? type.qualifiedName.substr(own.size()) : type.qualifiedName;
 }
@@ -163,9 +169,9 @@ void ParameterList::add(std::string const& type, std::string const& name) {
   names += separator + name;
 }
 
-ParameterList constructorParameters(Type const& type) {
+ParameterList constructorParameters(Type const& type, Type const& user) {
   ParameterList list;
-  for (Member const* m : type.constructorArguments) list.add(cppParameter(*m, type), m->name);
+  for (Member const* m : type.constructorArguments) list.add(cppParameter(*m, user), m->name);
   return list;
 }
 
@@ -180,25 +186,24 @@ std::string initializers(Type const& type) {
   return own.empty() ? "" : " : " + own.substr(2);
 }
 
-Words wordsOf(Member const& m) {
-  Type const& owner = *m.owner;
-  ParameterList const parameters = parametersOf(m);
+Words wordsOf(Member const& m, Type const& user) {
+  ParameterList const parameters = parametersOf(m, user);
   return {{"x", m.name},
           {"X", capitalized(m.name)},
-          {"C", owner.name},
+          {"C", m.owner->name},
           {"id", std::to_string(m.id)},
-          {"T", cppName(*m.type, owner)},
-          {"Value", cppValue(m, owner)},
-          {"Parameter", cppParameter(m, owner)},
-          {"Field", cppField(m, owner)},
+          {"T", cppName(*m.type, user)},
+          {"Value", cppValue(m, user)},
+          {"Parameter", cppParameter(m, user)},
+          {"Field", cppField(m, user)},
           {"initial", initialValue(m)},
-          {"Key", m.isCollection() ? cppParameter(*m.key, owner) : ""},
+          {"Key", m.isCollection() ? cppParameter(*m.key, user) : ""},
           {"key", keyParameter(m)},
           {"parameters", parameters.declared},
           {"names", parameters.names},
-          {"Result", m.ownsEntities() ? cppValue(m, owner) : "void"},
-          {"expression", cppExpression(m.value, owner)},
-          {"virtual", owner.isBase && owner.isObject() ? "virtual " : ""},
+          {"Result", m.ownsEntities() ? cppValue(m, user) : "void"},
+          {"expression", cppExpression(m.value, user)},
+          {"virtual", m.owner->isBase && m.owner->isObject() ? "virtual " : ""},
           {"const", m.type->name == "void" ? "" : " const"},
           {"reaction", m.reaction ? ", [this] { " + m.reaction->name + "(); }" : ""},
           {"remark", m.remark.empty() ? "" : "  // " + m.remark}};

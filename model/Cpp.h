@@ -12,6 +12,9 @@ std::string capitalized(std::string name);
 std::string uncapitalized(std::string name);
 std::string commentLines(std::string const& comment);
 
+// Code of the same namespace outside the type's class.
+Type outside(Type const& type);
+
 std::string cppName(Type const& type, Type const& user);
 // The constant that is the type's object.
 std::string typeObject(Type const& type, Type const& user);
@@ -29,7 +32,7 @@ struct ParameterList {
 
   void add(std::string const& type, std::string const& name);
 };
-ParameterList constructorParameters(Type const& type);
+ParameterList constructorParameters(Type const& type, Type const& user);
 // What stands behind the constructor's parameters: " : Base(txLane), rxLane_(rxLane)".
 std::string initializers(Type const& type);
 
@@ -44,6 +47,6 @@ std::string initializers(Type const& type);
 //   Result              what that returns
 //   expression          the value of a constant, the formula of a derived value
 //   virtual, const, reaction, remark   empty where there is none
-Words wordsOf(Member const& member);
+Words wordsOf(Member const& member, Type const& user);
 
 }  // namespace ModelCompiler

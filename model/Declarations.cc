@@ -79,7 +79,7 @@ constexpr char kEqual[] = "bool operator==({C} const&) const = default;\n";
 constexpr char kOrdered[] = "auto operator<=>({C} const&) const = default;\n";
 
 std::string valueConstructor(Type const& type) {
-  ParameterList const parameters = constructorParameters(type);
+  ParameterList const parameters = constructorParameters(type, type);
   if (parameters.names.empty()) return "";
   return (type.constructorArguments.size() == 1 ? "explicit " : "") + type.name + "(" + parameters.declared +
          ")" + initializers(type) + " {}\n";
@@ -159,7 +159,7 @@ using Notifiee = Nyx::Reactor<{C}>;
 )";
 
 std::string objectDeclaration(Type const& type, Words words) {
-  ParameterList const parameters = constructorParameters(type);
+  ParameterList const parameters = constructorParameters(type, type);
   words["Base"] = cppName(*type.base, type);
   words["andBase"] = type.base->file ? ", " + words["Base"] : "";
   words["hooks"] = hookDeclarations(type);
@@ -170,8 +170,8 @@ std::string objectDeclaration(Type const& type, Words words) {
   if (type.creator)
     words["members"] += "static Nyx::Ptr<" + type.name + "> " + type.name + "Is(Nyx::Name name);\n";
   if (type.factory)
-    words["factory"] =
-        "Nyx::Ptr<" + type.name + "> " + uncapitalized(type.name) + "Factory(" + parameters.declared + ");\n";
+    words["factory"] = "Nyx::Ptr<" + type.name + "> " + uncapitalized(type.name) + "Factory(" +
+                       constructorParameters(type, outside(type)).declared + ");\n";
   return filled(kObject, words);
 }
 

@@ -35,8 +35,33 @@ constexpr char kChild[] = R"(
 }
 )";
 
-constexpr char kCollection[] = R"(
+constexpr char kElement[] = R"(
 {Value} {C}::{x}({Key} {key}) const { return element(*this, {x}_, {key}); }
+)";
+
+constexpr char kSetChild[] = R"(
+{Value} {C}::{x}Is({parameters}) { return {setChild}(*this, {x}_, {id}, &{C}::{x}Notify, {names}); }
+)";
+
+constexpr char kSetElement[] = R"(
+void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
+)";
+
+constexpr char kSetValueByField[] = R"(
+void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, value.{key}(), value); }
+)";
+
+constexpr char kSetReference[] = R"(
+void {C}::{x}Is({parameters}) { setReference(*this, {x}_, &{C}::{x}Notify, {names}); }
+)";
+
+constexpr char kSetReferenceByAttribute[] = R"(
+void {C}::{x}Is({parameters}) {
+  setOwnReference(*this, {x}_, &{C}::{x}Notify, "{x}", &{T}::{key}, value);
+}
+)";
+
+constexpr char kDelete[] = R"(
 {Value} {C}::{x}Del({Key} {key}) { return deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
 {Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {x}Del(at.key()) : {Value}(); }
 void {C}::{x}DelAll() {
@@ -45,34 +70,16 @@ void {C}::{x}DelAll() {
 void {C}::{x}Notify({Key} {key}) { tell({id}, &NotifieeConst::on{X}, {key}); }
 )";
 
-constexpr char kChildren[] = R"(
-{Value} {C}::{x}Is({parameters}) { return {setChild}(*this, {x}_, {id}, &{C}::{x}Notify, {names}); }
+constexpr char kNewChild[] = R"(
 {Value} {C}::new{X}({parameters}) { return newChild(*this, {x}_, {id}, {names}); }
 )";
 
-constexpr char kValues[] = R"(
-void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, value.{key}(), value); }
+constexpr char kNewElement[] = R"(
+void {C}::new{X}({parameters}) { {x}_.insert({names}); }
+)";
+
+constexpr char kNewValueByField[] = R"(
 void {C}::new{X}({parameters}) { {x}_.insert(value.{key}(), value); }
-)";
-
-constexpr char kReferences[] = R"(
-void {C}::{x}Is({parameters}) {
-  setOwnReference(*this, {x}_, &{C}::{x}Notify, "{x}", &{T}::{key}, value);
-}
-)";
-
-constexpr char kMap[] = R"(
-void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
-void {C}::new{X}({parameters}) { {x}_.insert({names}); }
-)";
-
-constexpr char kReferenceMap[] = R"(
-void {C}::{x}Is({parameters}) { setReference(*this, {x}_, &{C}::{x}Notify, {names}); }
-void {C}::new{X}({parameters}) { {x}_.insert({names}); }
-)";
-
-constexpr char kArray[] = R"(
-void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
 )";
 
 constexpr char kGauges[] = R"(
@@ -85,19 +92,19 @@ std::vector<char const*> templates(Member const& m) {
     case Kind::child:
       return {kChild};
     case Kind::children:
-      return {kCollection, kChildren};
+      return {kElement, kSetChild, kDelete, kNewChild};
     case Kind::values:
-      return {kCollection, kValues};
+      return {kElement, kSetValueByField, kDelete, kNewValueByField};
     case Kind::refs:
-      return {kCollection, kReferences};
+      return {kElement, kSetReferenceByAttribute, kDelete};
     case Kind::map:
-      return {kCollection, kMap};
+      return {kElement, kSetElement, kDelete, kNewElement};
     case Kind::refmap:
-      return {kCollection, kReferenceMap};
+      return {kElement, kSetReference, kDelete, kNewElement};
     case Kind::gauges:
-      return {kCollection, kMap, kGauges};
+      return {kElement, kSetElement, kDelete, kNewElement, kGauges};
     case Kind::array:
-      return {kCollection, kArray};
+      return {kElement, kSetElement, kDelete};
     default:
       return {};
   }
@@ -109,7 +116,7 @@ std::string enumerationDefinitions(Type const& type) {
 }
 
 std::string objectDefinitions(Type const& type) {
-  ParameterList const parameters = constructorParameters(type);
+  ParameterList const parameters = constructorParameters(type, outside(type));
   Words const words = {{"C", type.name},
                        {"c", uncapitalized(type.name)},
                        {"parameters", parameters.declared},
@@ -127,10 +134,11 @@ std::string definitions(Type const& type) {
   for (Type const* e : type.nested) text += enumerationDefinitions(*e);
   if (type.isObject()) text += objectDefinitions(type);
   for (Member const& m : type.members) {
-    Words words = wordsOf(m);
+    Words words = wordsOf(m, outside(type));
     words["setChild"] = m.boxed ? "setBoxedChild" : "setChild";
     words["andNames"] = words["names"].empty() ? "" : ", " + words["names"];
-    for (char const* part : templates(m)) text += "\n" + filled(part, words);
+    for (char const* part : templates(m))
+      text += (part == templates(m).front() ? "\n" : "") + filled(part, words);
   }
   return text;
 }

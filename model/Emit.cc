@@ -24,23 +24,13 @@ std::string includes(std::set<std::string> const& headers) {
   return text;
 }
 
-// Those of all types that the file names.
+// What the header of a file needs.
 std::set<std::string> headersFor(File const& file) {
   std::set<std::string> headers = {"nyx/Model.h"};
-  auto use = [&](TypeName const& name) {
-    if (name && name->file && name->file != &file) headers.insert(headerOf(*name->file));
-  };
-  for (auto const& type : file.types) {
+  for (File const* used : file.uses) headers.insert(headerOf(*used));
+  for (auto const& type : file.types)
     if (type->kind == Type::Kind::externValue)
       headers.insert(std::filesystem::path(file.path).replace_filename(type->name + ".h").generic_string());
-    use(type->base);
-    use(type->key);
-    for (Member const& m : type->members) {
-      use(m.type);
-      use(m.key);
-      for (Parameter const& p : m.parameters) use(p.type);
-    }
-  }
   return headers;
 }
 
@@ -86,9 +76,11 @@ std::string declarations(Types const& types) {
     for (Type const* enumeration : type->nested) lookups += tableLookup(*enumeration);
     hasValues |= type->isValue();
   }
+  if (!lookups.empty())
+    text += paragraph("// How generic code finds the types of the enumerations.\n" + lookups);
   if (hasValues)
-    lookups += "using Nyx::operator<<, Nyx::sequenceToValue, Nyx::stringValue, Nyx::valueToStrep;\n";
-  return text + paragraph(lookups);
+    text += paragraph("using Nyx::operator<<, Nyx::sequenceToValue, Nyx::stringValue, Nyx::valueToStrep;\n");
+  return text;
 }
 
 template <class Code>

@@ -137,7 +137,7 @@ class Layout {
     newLine();
   }
 
-  // Breaks behind an equals sign, or inside the first brackets that reach too far.
+  // Breaks behind an equals sign, or inside the first brackets behind which there is too much.
   void broken(std::string_view code) {
     if (fits(code.size())) return put(code);
     size_t const value = findOutside(code, " = ") + 3;
@@ -146,17 +146,20 @@ class Layout {
       newLine(4);
       return put(code.substr(value));
     }
-    size_t open = 0, close = 0;
-    do {
-      open = code.find_first_of("({<", close);
-      if (open == code.npos) return put(code);
-      close = open + closing(code.substr(open));
-    } while (close == open + 1 || fits(close + 2));
-    put(code.substr(0, open + 1));
-    std::string_view const rest = code.substr(close);
-    packed(parts(code.substr(open + 1, close - open - 1)),
-           rest.find_first_of("(<") == rest.npos ? rest.size() : 1);
-    broken(rest);
+    size_t open = code.find_first_of("({<");
+    while (open != code.npos) {
+      size_t const close = open + closing(code.substr(open));
+      size_t const next = code.find_first_of("(<", close);
+      std::string_view const inside = code.substr(open + 1, close - open - 1);
+      bool const isCallInCall = inside.ends_with(')') && parts(inside).size() == 1;
+      if (!inside.empty() && !isCallInCall && (next == code.npos || !fits(next))) {
+        put(code.substr(0, open + 1));
+        packed(parts(inside), (next == code.npos ? code.size() : close + 1) - close);
+        return broken(code.substr(close));
+      }
+      open = code.find_first_of("({<", isCallInCall ? open + 1 : close);
+    }
+    put(code);
   }
 
   // Puts the parts under the first one, or further left where that saves lines. `end` more characters follow.

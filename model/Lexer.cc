@@ -24,7 +24,7 @@ class Lexer {
       ++lineNumber_;
       scan(line);
     }
-    tokens_.push_back({Token::Kind::end, "end of the file", std::max(lineNumber_, 1), "", ""});
+    tokens_.push_back({Token::Kind::end, "end of the file", std::max(lineNumber_, 1), "", "", ""});
     return std::move(tokens_);
   }
 
@@ -43,11 +43,11 @@ class Lexer {
         break;
       }
       auto const [kind, size] = measure(line);
-      tokens_.push_back(
-          {kind, std::string(line.substr(0, size)), lineNumber_, std::exchange(commentAbove_, {}), ""});
+      tokens_.push_back({kind, std::string(line.substr(0, size)), lineNumber_,
+                         std::exchange(commentApart_, {}), std::exchange(commentAbove_, {}), ""});
       line.remove_prefix(size);
     }
-    if (!isComment) commentAbove_.clear();
+    if (!isComment && !commentAbove_.empty()) commentApart_ = std::exchange(commentAbove_, {});
   }
 
   static void skipSpace(std::string_view& line) {
@@ -96,6 +96,7 @@ class Lexer {
   std::string const& file_;
   std::string_view rest_;
   int lineNumber_ = 0;
+  std::string commentApart_;
   std::string commentAbove_;
   std::vector<Token> tokens_;
 };

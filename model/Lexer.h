@@ -11,6 +11,7 @@ struct Token {
   Kind kind = Kind::end;
   std::string text;
   int line = 0;
+  std::string commentApart;   // the last lines above that an empty line parts from it
   std::string commentAbove;   // the lines directly above, when the token begins its line
   std::string commentBehind;  // what follows, when the token ends its line
 };

@@ -138,7 +138,7 @@ std::string memberDeclarations(Type const& type) {
     if ((isLong || wasLong) && !text.empty()) text += "\n";
     wasLong = isLong;
     text += commentLines(m.comment);
-    for (char const* part : templates(m)) text += filled(part, wordsOf(m));
+    for (char const* part : templates(m)) text += filled(part, wordsOf(m, type));
   }
   return text;
 }
@@ -147,7 +147,7 @@ std::string fieldDeclarations(Type const& type) {
   std::string text;
   for (Member const& m : type.members)
     if (m.isStored())
-      text += filled(m.isCollection() ? "{X}Collection {x}_;" : "{Field} {x}_{initial};", wordsOf(m));
+      text += filled(m.isCollection() ? "{X}Collection {x}_;" : "{Field} {x}_{initial};", wordsOf(m, type));
   return text;
 }
 
@@ -161,7 +161,7 @@ virtual void on{X}nyxImmediate() {}
 virtual void on{X}() {}
 )"
                                       : "virtual void on{X}() {}",
-                     wordsOf(m));
+                     wordsOf(m, type));
   return text;
 }
 

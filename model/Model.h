@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -164,14 +165,18 @@ struct File {
   std::string module;           // empty: its types belong to the platform
   std::string nameSpace;        // where the names in `fetch` are looked up
   std::vector<TypeName> fetch;  // types whose objects the registration asks for, in this order
-  std::vector<std::unique_ptr<Type>>
-      types;  // in order of registration: a nested type stands behind its class
+  // In order of registration: a nested type stands behind its class.
+  std::vector<std::unique_ptr<Type>> types;
+
+  // Checked.
+  std::set<File const*> uses;  // those whose types it names
 };
 
 struct Model {
   std::vector<File> files;
   std::vector<std::unique_ptr<Type>> builtins;  // U8 to void, Nyx::PtrInterface, Nyx::Entity
-  std::vector<Type const*> definitionOrder;     // each type behind those it needs, without nested ones
+  // As in the files, but each file and type behind those that it needs. Without nested types.
+  std::vector<Type const*> definitionOrder;
 };
 
 // What is wrong in a model file, as "file:line: text".

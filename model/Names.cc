@@ -39,6 +39,13 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   entityName.type = {name.qualifiedName, 0, &name};
   entityName.owner = &entity;
   entity.members.push_back(entityName);
+  for (char const* taken :
+       {"parent", "fullName", "version", "accesses", "references", "read", "set", "add", "tell"}) {
+    Member& function = entity.members.emplace_back();
+    function.kind = Member::Kind::func;
+    function.name = taken;
+    function.owner = &entity;
+  }
   entity_ = &entity;
 }
 

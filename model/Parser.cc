@@ -65,7 +65,8 @@ class Parser {
   Parser(std::string const& path, std::string const& text) : tokens_(lex(path, text)) { file_.path = path; }
 
   File file() {
-    file_.comment = next().commentAbove;
+    bool const isAboveType = !nextIs("module") && !nextIs("namespace");
+    file_.comment = isAboveType || next().commentAbove.empty() ? next().commentApart : next().commentAbove;
     if (accept("module")) file_.module = word("the module's name");
     while (next().kind != Token::Kind::end) declaration();
     return std::move(file_);

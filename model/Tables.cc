@@ -120,7 +120,7 @@ std::string attributeRow(Member const& m) {
       .add("remove", remover(m))
       .add("aliasOf", aliasOf(m))
       .add("parameters", m.parameters.empty() ? "" : parameterTable(m));
-  return filled("    " + row.text() + ",", wordsOf(m));
+  return filled("    " + row.text() + ",", wordsOf(m, owner));
 }
 
 std::string parameterTables(Type const& type) {
@@ -129,8 +129,8 @@ std::string parameterTables(Type const& type) {
     if (m.parameters.empty()) continue;
     text += "static constexpr Nyx::Parameter " + parameterTable(m) + "[] = {";
     for (Parameter const& p : m.parameters)
-      text +=
-          (&p == &m.parameters.front() ? "{" : ", {") + quoted(p.name) + ", " + typeOf(*p.type, type) + "}";
+      text += (&p == &m.parameters.front() ? "{" : ", {") + quoted(p.name) + ", " +
+              typeOf(*p.type, outside(type)) + "}";
     text += "};\n";
   }
   return text;
