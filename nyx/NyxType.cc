@@ -78,7 +78,7 @@ NyxAttr const* NyxType::attribute(AttributeId id) const {
 NyxAttr const* NyxType::attribute(std::string_view name) const {
   for (NyxType const* type = this; type; type = type->base)
     for (NyxAttr const& a : type->attributes)
-      if (name == a.name) return &a;
+      if (name.starts_with(*a.name) && name == a.name) return &a;
   return nullptr;
 }
 
