@@ -1,0 +1,63 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "hw/Torvane.h"
+#include "nyx/Nyx.h"
+
+namespace Hardware::Diradu {
+namespace {
+
+using Nyx::Entity, Nyx::Ptr, Nyx::RangeException, Nyx::strepToValue, testing::ThrowsMessage;
+
+struct ReferenceText : testing::Test {
+  ReferenceText() { dir->entityIs(config); }
+
+  Ptr<Nyx::Dir> dir = new Nyx::Dir;
+  Ptr<Config> config = configFactory("sys");
+  Ptr<DedoduvConfig> chip = config->dedoduvConfigIs("chip/0");
+};
+
+TEST_F(ReferenceText, IsTheWayFromTheRoot) {
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(5), 3);
+  struct {
+    Ptr<Entity> entity;
+    char const* text;
+  } const cases[] = {
+      {nullptr, "None"},
+      {config, "'sys'"},
+      {config->featuresIs("features"), "'sys'.features"},
+      {port, "'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]"},
+      {port->serdesConfigIs(DedoduvSerdesId(3, 1), 0, 0, false, false, 0, 0, 0, 0, 0, false, 0, 0, 0, 0),
+       "'sys'.dedoduvConfig['chip/"
+       "0'].dedoduvPortConfig[5].serdesConfig[Value('Hardware::Diradu::DedoduvSerdesId', "
+       "** {'warpCoreId': 3, 'laneId': 1})]"},
+      {port->portSerdesIs(portModeEt40G),
+       "'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5].portSerdes['portModeEt40G']"},
+      {config->dedoduvConfigIs("it's ]."), R"('sys'.dedoduvConfig['it\'s ].'])"},
+  };
+  for (auto const& [entity, text] : cases) {
+    EXPECT_EQ(valueToStrep(entity), text);
+    EXPECT_EQ(strepToValue<Ptr<Entity>>(text), entity) << text;
+  }
+}
+
+TEST_F(ReferenceText, LeadsNowhereWithoutAnError) {
+  for (char const* text :
+       {"'other'", "'sys'.dedoduvConfig['chip/1']", "'sys'.dedoduvConfig['chip/1'].ham", "'sys'.features",
+        "'sys'.complete", "'sys'.dedoduvConfig", "'sys'.unknown[5]", "''"})
+    EXPECT_EQ(strepToValue<Ptr<Entity>>(text), nullptr) << text;
+}
+
+TEST_F(ReferenceText, IsRefusedForAnotherTypeAndForWhatFollows) {
+  EXPECT_EQ(strepToValue<Ptr<Config>>("'sys'"), config);
+  EXPECT_THAT([] { strepToValue<Ptr<Status>>("'sys'"); },
+              ThrowsMessage<RangeException>(
+                  "cannot convert 'sys' of type Hardware::Diradu::Config to Hardware::Diradu::Status"));
+  EXPECT_THAT([] { strepToValue<Ptr<Config>>("'sys' x"); },
+              ThrowsMessage<RangeException>("junk at column 5 deserializing 'sys' x"));
+  EXPECT_THROW(strepToValue<Ptr<Entity>>("'sys'.dedoduvConfig['chip/0'"), RangeException);
+  EXPECT_THROW(strepToValue<Ptr<Entity>>("sys"), RangeException);
+}
+
+}  // namespace
+}  // namespace Hardware::Diradu
