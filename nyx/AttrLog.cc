@@ -358,8 +358,7 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   if (type.isNamed) read(typeOf<Name>()), name = *static_cast<Name const*>(arguments[0]);
   type.eachArgument([&](NyxAttr const& a) { read(a.type); });
   if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
-  U64 const id = in.nextNewId();
-  if (entity(id)) throw AttrLogRecordException("the id of a new entity is in use");
+  U64 const id = in.nextIdFor(nullptr);
 
   Ptr<Entity> replaced;
   for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
@@ -417,9 +416,12 @@ U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(en
 
 U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 
-U64 In::nextNewId() {
+U64 In::nextIdFor(Entity const* present) {
   U64 const id = nextEntityId();
-  if (id < 2 || !(id & 1)) throw AttrLogRecordException("a new entity with the id of another");
+  Entity const* const holder = log_->entity(id);
+  bool const isNew = !holder && id > 1 && id & 1;
+  if (!isNew && (!holder || holder != present))
+    throw AttrLogRecordException("a new entity with the id of another");
   return id;
 }
 

@@ -114,7 +114,7 @@ class ItemReader {
   }
   std::size_t left() const { return end_ - at_; }
   char const* position() const { return at_; }
-  void positionIs(char const* at) { at_ = at; }
+  void skipTo(char const* at) { nextBytes(at - at_); }  // never back
 
  protected:
   char const* at_;

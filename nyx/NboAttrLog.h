@@ -90,7 +90,8 @@ class In : public PtrInterface, public ItemReader {
   // Null for id 0, and for an entity that is not there any more.
   Entity* nextEntity(NyxType const& type);
   U64 nextEntityId();
-  U64 nextNewId();  // of an entity that the peer has
+  // The id that the peer gives an entity: a new one, or the one that the entity present in its place has.
+  U64 nextIdFor(Entity const* present);
 
  private:
   AttrLog* log_;

@@ -1,4 +1,5 @@
 // What goes over the wire: the bytes of every kind of record, as a peer of any version reads them.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
@@ -7,6 +8,7 @@
 #include "mmu/DiraduMmu.h"
 #include "nyx/AttrLog.h"
 #include "nyx/Reflection.h"
+#include "nyx/fuzz/TreeText.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Nyx {
@@ -390,6 +392,111 @@ TEST_F(Written, ATextThatChangesWhileItIsSent) {
   config->fruNameIs("short");
   EXPECT_EQ(all(), (Records{open(2, 260, piece(text.substr(0, 32739), false)), marker(2, 260, kAbort),
                             open(2, 260, piece("short")), open(2, 262, piece("waits"))}));
+}
+
+// ---- Receiving
+
+std::string bytesOf(Record const& r) {
+  std::string const rest =
+      items(r.entity, r.attribute, r.isOpen, r.length, r.kind, U8(0), U8(1)) + r.body + item(U8(3));
+  return item(U32(rest.size())) + rest;
+}
+
+// A peer has joined a configuration with a chip. What it names by its own ids is even, what this end has made
+// is odd.
+struct Received : testing::Test {
+  static constexpr U64 kConfig = 2, kChip = 4, kPort = 6, kPhy = 8, kGpo = 10;
+
+  Received() {
+    for (Record const& record : {
+             joined("Hardware::Diradu::Config", items("sys", kConfig)),
+             created(kConfig, 258, items("chip", kChip)),
+             created(kChip, 267, items(U16(1), U8(2), kPort)),
+             joined("Hardware::Phy::Wc40Config", items("phy", U64(0), "", "", U8(3), kPhy)),
+             joined("Fru::Gpo", items("gpo", kGpo)),
+         })
+      EXPECT_EQ(refusalOf(record), "") << testing::PrintToString(record);
+    config = arrivals->entity<Config>("sys");
+    chip = config->dedoduvConfig("chip");
+    port = chip->dedoduvPortConfig(DedoduvPortId(1));
+  }
+  static Record joined(char const* type, std::string const& arguments) {
+    return open(1, 0x88, items(U8(1), type) + arguments);
+  }
+
+  // What is wrong with a record. One that is refused changes nothing, and the next one is applied.
+  std::string refusalOf(Record const& record) {
+    std::string const before = treeText(arrivals->entities());
+    refusal.clear();
+    log->received(bytesOf(record));
+    log->run();
+    if (refusal.empty()) return "";
+    EXPECT_EQ(treeText(arrivals->entities()), before) << testing::PrintToString(record);
+    std::string const result = std::exchange(refusal, "");
+    bool const complete = !config->complete();
+    log->received(bytesOf(fixed(kConfig, 259, item(complete))));
+    log->run();
+    EXPECT_EQ(refusal, "");
+    EXPECT_EQ(config->complete(), complete);
+    return result;
+  }
+  void apply(std::initializer_list<Record> records) {
+    for (Record const& record : records) EXPECT_EQ(refusalOf(record), "") << testing::PrintToString(record);
+  }
+  // What this end has written since the last call.
+  Records answers() {
+    Records const records = recordsIn(log->output());
+    log->sent(log->output().size());
+    return records;
+  }
+
+  std::string refusal;
+  Ptr<Dir> arrivals = new Dir("driver");
+  Ptr<AttrLog> log = new AttrLog(
+      arrivals, {.peerName = "agent", .onRefused = [this](std::exception const& e) { refusal = e.what(); }});
+  Ptr<Config> config;
+  Ptr<DedoduvConfig> chip;
+  Ptr<DedoduvPortConfig> port;
+};
+
+TEST_F(Received, WhatIsRefused) {
+  std::string const wrongType = "Entity is the wrong type", tooShort = "a record ends within an item";
+  struct {
+    char const* what;
+    Record record;
+    std::string refusal;
+  } const cases[] = {
+      {"a number out of bounds", open(kChip, 266, item(U8(129))),
+       "FapId::value < FapId::min or > FapId::null not allowed"},
+      {"a reference to another type", open(kChip, 271, item(kPhy)), wrongType},
+      {"an element of another type", open(kPort, 391, item(kGpo)), wrongType},
+      {"a null element", open(kPort, 391, item(U64(0))),
+       "null _phyConfig parameter to mutator for Hardware::Diradu::DedoduvPortConfig::phyConfig not "
+       "allowed\""},
+      {"a value that is cut", open(kConfig, 266, "half"), tooShort},
+      {"a text that is longer than its record", created(kConfig, 258, items(U32(9), "x")), tooShort},
+      {"a child without an id", created(kConfig, 258, item("chip2")), tooShort},
+      {"a child with the id of another", created(kConfig, 258, items("chip2", kPort)),
+       "a new entity with the id of another"},
+      {"a child with an id of this end", created(kConfig, 258, items("chip2", U64(101))),
+       "a new entity with the id of another"},
+      {"an unknown enumerator in a removal", open(kPort, -261, item(U32(99))), "DedoduvPortMode"},
+      {"an unknown enumerator in a root's arguments",
+       joined("Hardware::Diradu::DedoduvPortSerdes", items(U32(99), U64(20))), "DedoduvPortMode"},
+      {"a root of an unknown type", joined("Hardware::Diradu::Nothing", items("x", U64(20))),
+       "an entity of an unknown type"},
+      {"a root of a type that is no entity", joined("Hardware::Diradu::Counter", items("x", U64(20))),
+       "an entity of an unknown type"},
+      {"a root with the id of another", joined("Hardware::Diradu::Config", items("sys", kPort)),
+       "a new entity with the id of another"},
+      {"the end of a root that is none", open(1, -0x88, item(kPort)), "no root has gone"},
+      {"a record about nothing", fixed(0, 259, item(true)), "an unknown record of the connection"},
+      {"an unknown record of the connection", fixed(1, 259, item(true)),
+       "an unknown record of the connection"},
+      {"an unknown synchronisation mode", open(kConfig, 0x87, item(U32(3))), "SyncMode"},
+  };
+  for (auto const& [what, record, refusal] : cases) EXPECT_EQ(refusalOf(record), refusal) << what;
+  EXPECT_EQ(answers(), Records{});
 }
 
 }  // namespace

@@ -115,10 +115,13 @@ void StreamAdapter::throwReadOnly(NyxAttr const& a) const {
   throwInternalException(entity_->fullName().str() + " is read-only: " + a.name);
 }
 
+bool StreamAdapter::isApplied(std::size_t place, void const* key) const {
+  return place == applied_.place && (!key || attribute(place).keyType->operations.equal(key, applied_.key));
+}
+
 // A change that is not sent, or not just so.
 void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
-  if (flags_ & syncModeChange) return;
-  if (flags_ & reactorActive) {  // the change has come from the peer
+  if ((flags_ & reactorActive) && isApplied(place, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
     if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
   } else if ((flags_ & createdAgain) && expected_[place]) {
@@ -249,7 +252,7 @@ StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* 
   }
   putCreation(a, *child, adapter->entityId());
   // The peer may fill an old child with what is told here.
-  if (isPassing() || !isSynced || isDirty(place, key)) adapter->doThis();
+  if (isPassing() || !isSynced || isDirty(place, key) || syncMode_ == synchronizing) adapter->doThis();
   return Outcome::sent;
 }
 

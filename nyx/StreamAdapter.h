@@ -103,16 +103,15 @@ class StreamAdapter final : public Entity::NotifieeConst {
     reactorActive = 0x10,  // a received record is being applied
     muted = 0x20,          // until the peer names the entity again
     mutedByOwner = 0x100,
-    syncModeChange = 0x2000,
     deferred = 0x100000,
     flowOutRunning = 0x400000,
     sendEnable = 0x4000000,
     alwaysDefer = 0x8000000,    // in deferred mode: leave every change to a pass
     createdAgain = 0x10000000,  // by a received record, which sets constructor arguments
     // What the adapters of children take over.
-    inherited = readOnly | readOnlyProxy | deferred | sendEnable | alwaysDefer,
+    inherited = readOnly | readOnlyProxy | mutedByOwner | deferred | sendEnable | alwaysDefer,
     // Changes are just sent while none of these is set, but sendEnable.
-    special = readOnly | reactorActive | muted | mutedByOwner | syncModeChange | createdAgain | sendEnable,
+    special = readOnly | reactorActive | muted | mutedByOwner | createdAgain | sendEnable,
   };
   enum SyncMode : U32 { unsynchronized, synchronized, synchronizing };
 
@@ -121,8 +120,12 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Entity* entity() const { return entity_; }
   AttrLog* log() const { return log_; }  // null once the entity has left it
   U64 entityId() const { return entityId_; }
+  bool isOfPeer() const { return entityId_ & 1; }  // which has made the entity
   U32 flags() const { return flags_; }
-  void flagsIs(U32 flags) { flags_ = flags; }
+  void flagsIs(U32 flags) {
+    flags_ = flags;
+    wantPass();
+  }
 
   // ---- Sending
 
@@ -150,11 +153,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
  private:
   friend class AttrLog;
   using Transfer = FlowOut::Transfer;
+  class Applying;
   class CreatingAgain;
 
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
   void handleSpecially(std::size_t place, void const* key);
+  bool isApplied(std::size_t place, void const* key) const;
   [[noreturn]] void throwReadOnly(NyxAttr const& a) const;
   void onNotificationException(AttributeId id) override;
   void onParent() override;
@@ -212,12 +217,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyValue(std::size_t place, NboAttrLog::In& in);
   void applyText(std::size_t place, NboAttrLog::In& in);
   void applyElement(std::size_t place, NboAttrLog::In& in);
-  void applyRemoval(std::size_t place, NboAttrLog::In& in);
+  void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
   void prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id);
   void bindChild(NyxAttr const& owner, void const* key);
   void remove(std::size_t place, void const* key);
+  void apply(Call mutator, void const* const* arguments, std::size_t place, void const* key);
   void received(std::size_t place, void const* key);
   void markElements(std::size_t place);
   void sweepElements(std::size_t place);
@@ -226,10 +232,15 @@ class StreamAdapter final : public Entity::NotifieeConst {
   AttrLog* log_;
   U64 entityId_;
   U32 flags_;
+  SyncMode syncMode_ = unsynchronized;
   bool isRoot_ = false;  // joined to the log on this side
   StreamedAttrs const& attributes_;
   std::unique_ptr<FlowOut> flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
+  struct {
+    std::size_t place;
+    void const* key;
+  } applied_{};      // what the peer has told, while reactorActive is set
   U64 childId_ = 0;  // of the child whose creation is being applied
   std::bitset<FlowOut::kMostAttributes>
       expected_;  // constructor arguments whose next change the peer has told

@@ -9,16 +9,6 @@ using NboAttrLog::MsgHeader;
 
 namespace {
 
-// While it lives, the next change of the entity is the one that the peer has told, so it is not sent back.
-class Applying {
- public:
-  explicit Applying(U32& flags) : flags_(flags) { flags_ |= StreamAdapter::reactorActive; }
-  ~Applying() { flags_ &= ~StreamAdapter::reactorActive; }
-
- private:
-  U32& flags_;
-};
-
 // The key of what a collection holds by one of its own attributes.
 void readKey(NyxAttr const& collection, void const* element, Value& key) {
   if (!collection.refersToEntities()) {
@@ -31,6 +21,21 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
 }
 
 }  // namespace
+
+// While it lives, the next change of that attribute or element is the one that the peer has told, so it is
+// not sent back.
+class StreamAdapter::Applying {
+ public:
+  Applying(StreamAdapter& adapter, std::size_t place, void const* key) : flags_(adapter.flags_) {
+    adapter.applied_ = {place, key};
+    again();
+  }
+  ~Applying() { flags_ &= ~reactorActive; }
+  void again() { flags_ |= reactorActive; }
+
+ private:
+  U32& flags_;
+};
 
 // While it lives, a child is created again by a received record: constructor arguments that change are not
 // sent back.
@@ -78,7 +83,7 @@ void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
   if (place == StreamedAttrs::kNone) return;  // of a newer peer
   StreamedAttrs::Streamed const& streamed = attributes_[place];
   if (isRemoval)
-    applyRemoval(place, in);
+    applyRemoval(place, in, argumentsEnd);
   else if (streamed.isText)
     applyText(place, in);
   else if (streamed.isSingle)
@@ -95,24 +100,30 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
   char const* const start = in.position();
   std::size_t const size = in.left();
   auto const place = [&](U16 offset) {
-    if (offset > size || start + offset < in.position())
-      throw AttrLogRecordException("an envelope with a wrong length");
+    if (offset > size) throw AttrLogRecordException("an envelope with a wrong length");
     return start + offset;
   };
-  U16 const idsSize = in.next<U16>(), argumentsSize = in.next<U16>();
-  char const* const idsEnd = place(idsSize);
-  if (argumentsSize) argumentsEnd = place(argumentsSize);
-  if (argumentsEnd && argumentsEnd < idsEnd) throw AttrLogRecordException("an envelope with a wrong length");
+  char const* const idsEnd = place(in.next<U16>());
+  if (U16 const argumentsSize = in.next<U16>()) argumentsEnd = place(argumentsSize);
   while (in.position() < idsEnd) {
-    S32 const candidate = in.next<S32>();
-    std::size_t const known = attributes_.place(std::abs(candidate));
+    AttributeId const candidate = in.next<U32>();
+    std::size_t const known = attributes_.place(S32(candidate) < 0 ? -candidate : candidate);
     if (known == StreamedAttrs::kNone || !attribute(known).ownsEntities()) continue;
     id = candidate;
     break;
   }
-  in.positionIs(idsEnd);
+  in.skipTo(idsEnd);
   if (S32(id) > 0) in.next<U32>();
   return id;
+}
+
+// Lets a mutator do what the peer has told.
+void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_t place, void const* key) {
+  {
+    Applying const applying(*this, place, key);
+    mutator(entity_, arguments, nullptr);
+  }
+  if (flowIn_ || flowOut_) received(place, key);
 }
 
 // The peer's word is the newer one.
@@ -132,11 +143,7 @@ void StreamAdapter::applyValue(std::size_t place, In& in) {
   Value value(a.type);
   read(a.type, value.get(), in);
   void const* const argument = value.get();
-  {
-    Applying const applying(flags_);
-    a.set(entity_, &argument, nullptr);
-  }
-  if (flowOut_) received(place, nullptr);
+  apply(a.set, &argument, place, nullptr);
 }
 
 void StreamAdapter::applyText(std::size_t place, In& in) {
@@ -144,26 +151,24 @@ void StreamAdapter::applyText(std::size_t place, In& in) {
   std::optional<String8> key;
   if (a.isCollection()) key = in.next<String8>();
   bool const isLast = !in.left() || in.next<bool>();
-  std::size_t const size = in.left();
-  std::string text(in.nextBytes(size), size);
+  std::string_view const piece(in.position(), in.left());
 
-  if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
-  if (auto const part = flowIn_->texts.find(place); part != flowIn_->texts.end() && part->second.key == key) {
-    text.insert(0, part->second.text);
-    flowIn_->texts.erase(part);
-  }
+  auto const hasPart = [&] {
+    return flowIn_ && flowIn_->texts.contains(place) && flowIn_->texts[place].key == key;
+  };
   if (!isLast) {
-    flowIn_->texts[place] = {key, std::move(text)};
+    if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
+    if (!hasPart()) flowIn_->texts[place] = {key, {}};
+    flowIn_->texts[place].text += piece;
     return;
   }
-  String8 const whole = text;
-  void const* arguments[] = {&whole, &whole};
-  if (key) arguments[0] = &*key;
-  {
-    Applying const applying(flags_);
-    a.set(entity_, arguments, nullptr);
+  String8 whole = piece;
+  if (hasPart()) {
+    whole = flowIn_->texts[place].text.append(piece);
+    flowIn_->texts.erase(place);
   }
-  received(place, key ? &*key : nullptr);
+  void const* const arguments[] = {key ? &*key : &whole, &whole};
+  apply(a.set, arguments, place, key ? &*key : nullptr);
 }
 
 // ---- Elements of collections
@@ -175,30 +180,22 @@ void StreamAdapter::applyElement(std::size_t place, In& in) {
   if (!hasOwnKey) read(*a.keyType, key.get(), in);
   read(a.type, value.get(), in);
   if (hasOwnKey) readKey(a, value.get(), key);
-  void const* arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
-  {
-    Applying const applying(flags_);
-    a.set(entity_, arguments, nullptr);
-  }
-  received(place, key.get());
+  void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
+  apply(a.set, arguments, place, key.get());
 }
 
-void StreamAdapter::applyRemoval(std::size_t place, In& in) {
+void StreamAdapter::applyRemoval(std::size_t place, In& in, char const* argumentsEnd) {
   NyxAttr const& a = attribute(place);
   if (a.kind == AttrKind::array || (!a.isCollection() && a.kind != AttrKind::child))
     return;  // have no removals
-  if (!a.isCollection()) return remove(place, nullptr);
-  Value key(*a.keyType);
-  key.type().operations.read(key.type(), key.get(), in);
-  remove(place, key.get());
+  std::optional<Value> key;
+  if (a.isCollection()) a.keyType->operations.read(*a.keyType, key.emplace(*a.keyType).get(), in);
+  if (argumentsEnd) in.skipTo(argumentsEnd);
+  remove(place, key ? key->get() : nullptr);
 }
 
 void StreamAdapter::remove(std::size_t place, void const* key) {
-  {
-    Applying const applying(flags_);
-    attribute(place).remove(entity_, &key, nullptr);
-  }
-  received(place, key);
+  apply(attribute(place).remove, &key, place, key);
 }
 
 // ---- Children
@@ -212,22 +209,16 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
     read(argument.type, value.get(), in);
     arguments.push_back(value.get());
   });
-  if (argumentsEnd) {
-    if (argumentsEnd < in.position()) throw AttrLogRecordException("an envelope with a wrong length");
-    in.positionIs(argumentsEnd);
-  }
-  childId_ = in.nextNewId();
+  if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? arguments[0] : nullptr;
   Entity* const present = child(a, key);
-  if (Entity* const other = log_->entity(childId_); other && other != present)
-    throw AttrLogRecordException("the id of a new entity is in use");
+  childId_ = in.nextIdFor(present);
   CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, values, childId_);
+  Applying applying(*this, place, key);
   auto const create = [&] {
-    flags_ |= reactorActive;
+    applying.again();
     a.set(entity_, arguments.data(), nullptr);
   };
-
-  Applying const applying(flags_);
   try {
     create();
   } catch (NameInUseException const&) {  // the present child has other arguments
@@ -323,12 +314,16 @@ void StreamAdapter::sweepElements(std::size_t place) {
     if (log_ && all.find(key.get())) remove(place, key.get());
 }
 
+// For an entity of the peer: a transfer of all that it holds begins or ends.
 void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
-  bool const isStarting = mode == synchronizing;
-  for (std::size_t place = 0; place < attributes_.size(); ++place)
-    if (attribute(place).isCollection() || attribute(place).ownsEntities())
-      handleAttrTransaction(attribute(place).id, isStarting ? Marker::begin : Marker::end);
+  if (!isOfPeer()) return;
+  syncMode_ = SyncMode(mode);
+  for (std::size_t place = 0; place < attributes_.size(); ++place) {
+    NyxAttr const& a = attribute(place);
+    if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
+      handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
+  }
 }
 
 }  // namespace Nyx
