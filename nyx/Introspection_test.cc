@@ -85,4 +85,79 @@ TEST(Introspection, RecordsTheWholeSchema) {
   EXPECT_EQ(modules, expected.size());
 }
 
+// What a list of types or parameters names.
+std::vector<std::string> names(std::vector<NyxType const*> const& types) {
+  std::vector<std::string> all;
+  for (NyxType const* type : types) all.push_back(type->fullName());
+  return all;
+}
+std::vector<std::string> names(std::vector<Parameter> const& parameters) {
+  std::vector<std::string> all;
+  for (Parameter const& p : parameters) all.push_back(p.type.fullName() + ' ' + p.name);
+  return all;
+}
+
+TypeRecord const& recordOf(char const* type) { return *IntrospectionReactor::global().type(type); }
+
+TEST(Introspection, KnowsDerivedTypesInTheOrderOfTheirRequests) {
+  EXPECT_THAT(
+      names(NyxType::type("ZezuduZeduded::MmuQueueConfig")->derivedTypes()),
+      ElementsAre("ZezuduZeduded::MmuEgressQueueConfig", "ZezuduZeduded::MmuIngressPriorityGroupConfig"));
+  EXPECT_THAT(names(NyxType::type("Nyx::PtrInterface")->derivedTypes()),
+              ElementsAre("Nyx::Entity", "Hardware::Diradu::DbgCounterBase"));
+}
+
+TEST(Introspection, GivesDerivedTypesCopiesOfInheritedAttributes) {
+  TypeRecord const& port = recordOf("Hardware::Diradu::DedoduvFabricPortConfig");
+  std::string all;
+  for (AttrRecord const& a : port.attributes) {
+    EXPECT_EQ(a.owner, &port.type);
+    all += std::string(a.name) + ' ';
+  }
+  EXPECT_EQ(all,
+            "name nyxHasAttrLogInterface nyxHasAttrLogInterface portId warpCore intfName portSerdes "
+            "nyxHasAttrLogInterface unit modId peerUnit peerModId peerModelName peerHardwareRev "
+            "driverCurrentRetry peerIntfName connected disabled fwkKey ");
+}
+
+TEST(Introspection, TellsWhatCreatesChildren) {
+  TypeRecord const& chip = recordOf("Hardware::Diradu::DedoduvConfig");
+  // A sensor is named after its id, so its creator takes no name.
+  EXPECT_THAT(
+      names(chip.attribute("dedoduvTempSensorConfig")->parameters),
+      ElementsAre("Hardware::SensorId id", "Environment::Temperature::TempSensorConfig tempSensorEnvConfig"));
+  EXPECT_THAT(names(chip.attribute("dedoduvPortLedConfig")->parameters),
+              ElementsAre("Nyx::Name name", "Hardware::Diradu::DedoduvPortId portId",
+                          "Hardware::Diradu::DedoduvPortId panelPortNum",
+                          "Hardware::Diradu::DedoduvPortId panelSubPortNum"));
+  EXPECT_THAT(names(recordOf("Hardware::Diradu::DbgCounter").attribute("increment")->parameters),
+              ElementsAre("U64 newVal", "Quo::Counters::IntfSnapshot snapshot"));
+}
+
+TEST(Introspection, NamesTheAttributesThatStandForTheWhole) {
+  TypeRecord const& bits = recordOf("Hardware::Diradu::DedoduvPortLedBits");
+  EXPECT_EQ(bits.valueAttribute, bits.attribute("value"));
+  EXPECT_EQ(recordOf("Hardware::Diradu::DedoduvSerdesId").valueAttribute, nullptr);
+  TypeRecord const& dplls = recordOf("Inventory::DpllDir");
+  EXPECT_EQ(dplls.defaultCollection, dplls.attribute("dpll"));
+  EXPECT_EQ(recordOf("Hardware::Diradu::DedoduvPortMode").valueAttribute, nullptr);
+}
+
+TEST(Introspection, FindsTypesByNameAndNameSpace) {
+  for (TypeRecord const* t : IntrospectionReactor::global().types())
+    EXPECT_EQ(NyxType::type(t->type.fullName()), &t->type);
+  EXPECT_EQ(NyxType::type("DedoduvPortId"), nullptr);
+  auto const& nameSpaces = IntrospectionReactor::global().nameSpaces();
+  EXPECT_THAT(names(nameSpaces.at("Hardware::Dpll")), ElementsAre("Hardware::Dpll::PllStatus"));
+  EXPECT_TRUE(nameSpaces.count("Quo"));
+}
+
+// Whoever asks while the program is still starting finds everything.
+std::size_t const kTypesAtStart = IntrospectionReactor::global().types().size();
+
+TEST(Introspection, IsReadyFromTheStart) {
+  EXPECT_EQ(kTypesAtStart, IntrospectionReactor::global().types().size());
+  EXPECT_GT(kTypesAtStart, 126u);
+}
+
 }  // namespace
