@@ -499,5 +499,261 @@ TEST_F(Received, WhatIsRefused) {
   EXPECT_EQ(answers(), Records{});
 }
 
+TEST_F(Received, NothingByWhoMayNotWrite) {
+  StreamAdapter& adapter = *log->adapter(*config);
+  U32 const flags = adapter.flags();
+  struct {
+    U32 flag;
+    std::string refusal;
+  } const cases[] = {
+      {StreamAdapter::readOnlyProxy, "write-update from readonly proxy: 'sys' peerName: agent"},
+      {StreamAdapter::reactorActive, "entity reactor is already active"},
+  };
+  std::string const before = treeText(arrivals->entities());
+  for (auto const& [flag, text] : cases)
+    for (Record const& record : {fixed(kConfig, 259, item(true)), marker(kConfig, 258, kEnd)}) {
+      adapter.flagsIs(flags | flag);
+      log->received(bytesOf(record));
+      log->run();
+      EXPECT_EQ(refusal, text);
+      EXPECT_EQ(treeText(arrivals->entities()), before);
+      refusal.clear();
+    }
+}
+
+// The peer may be newer than this end.
+TEST_F(Received, EnumeratorsThatAreUnknownHere) {
+  apply({open(kChip, 258, item(U32(99))), created(kPort, 261, items(U32(98), U64(20)))});
+  EXPECT_EQ(chip->model(), 99u);
+  EXPECT_TRUE(port->portSerdes(DedoduvPortMode(98)));
+  EXPECT_EQ(log->unknownEnums(), 2u);
+
+  apply({joined("ZezuduZeduded::MmuQueueStatus", items("queue", U64(22))),
+         joined("ZezuduZeduded::MmuProfileStatus", items("profile", U64(24))),
+         open(22, 258, items("Ethernet1", U32(97)))});
+  EXPECT_EQ(
+      arrivals->entity<ZezuduZeduded::MmuQueueStatus>("queue")->programmedAlpha(Lumo::IntfId("Ethernet1")),
+      97u);
+  EXPECT_EQ(log->unknownEnums(), 3u);
+  EXPECT_EQ(refusalOf(open(24, 262, items(U8(1), U32(97), U16(0)))), "DiraduMmuAlpha");  // within a value
+}
+
+// An envelope names several attributes, of which the first that owns entities counts.
+TEST_F(Received, Envelopes) {
+  auto const envelope = [](U16 idsEnd, U16 argumentsEnd, std::string const& ids, std::string const& rest) {
+    return open(kChip, 0x90, items(idsEnd, argumentsEnd) + ids + rest);
+  };
+  S32 const ports = 267, unit = 263, unknown = 9999;
+  std::string const word = item(U32(0)), one = item(ports), two = items(unknown, ports);
+
+  apply({envelope(12, 0, two, word + items(U16(5), U8(3), U64(20)))});
+  ASSERT_TRUE(chip->dedoduvPortConfig(DedoduvPortId(5)));
+  EXPECT_EQ(chip->dedoduvPortConfig(DedoduvPortId(5))->warpCore(), 3);
+  apply({envelope(8, 20, one, word + items(U16(6), U8(3)) + "newer" + item(U64(22)))});
+  ASSERT_TRUE(chip->dedoduvPortConfig(DedoduvPortId(6)));
+  EXPECT_EQ(log->entity(23), chip->dedoduvPortConfig(DedoduvPortId(6)).get());
+  apply({open(kChip, -0x90, items(U16(12), U16(0), unit, -ports, U16(5)))});
+  EXPECT_FALSE(chip->dedoduvPortConfig(DedoduvPortId(5)));
+
+  std::string const before = treeText(arrivals->entities());
+  apply({envelope(8, 0, item(unit), word), envelope(8, 0, item(S32(-0x80000000ll)), word)});
+  EXPECT_EQ(treeText(arrivals->entities()), before);
+
+  struct {
+    char const* what;
+    U16 idsEnd, argumentsEnd;
+  } const lies[] = {
+      {"no room for the lengths", 2, 0},
+      {"an id that is cut", 7, 0},
+      {"ids beyond the record", 200, 0},
+      {"arguments that end before the ids", 8, 6},
+      {"arguments that end before the key does", 8, 13},
+      {"arguments beyond the record", 8, 200},
+  };
+  for (auto const& [what, idsEnd, argumentsEnd] : lies) {
+    Record const record = envelope(idsEnd, argumentsEnd, one, word + items(U16(7), U8(3), U64(24)));
+    EXPECT_NE(refusalOf(record), "") << what;
+  }
+}
+
+// ---- Texts in pieces
+
+TEST_F(Received, TextsInPieces) {
+  auto const text = [](char const* part, bool isLast) { return open(kConfig, 260, piece(part, isLast)); };
+  auto const entry = [](char const* key, char const* part, bool isLast) {
+    return open(kConfig, 271, item(key) + piece(part, isLast));
+  };
+  apply({text("one ", false), open(kConfig, 262, piece("other")), text("two ", false)});
+  EXPECT_EQ(config->fruName(), "");
+  apply({text("three", true)});
+  EXPECT_EQ(config->fruName(), "one two three");
+  EXPECT_EQ(config->cardType(), "other");
+
+  apply({text("lost", false), marker(kConfig, 260, kAbort), text("lost", false), marker(kConfig, 260, kEnd)});
+  apply({text("kept", true)});
+  EXPECT_EQ(config->fruName(), "kept");
+
+  apply({entry("a", "one ", false), text("half", false), entry("b", "whole", true),
+         marker(kConfig, 260, kAbort), entry("a", "two", true)});
+  EXPECT_EQ(config->dedoduvPortGroupDefault("a"), "one two");
+  EXPECT_EQ(config->dedoduvPortGroupDefault("b"), "whole");
+
+  apply({entry("a", "lost", false), entry("b", "new ", false), entry("a", "new", true),
+         entry("b", "new", true)});
+  EXPECT_EQ(config->dedoduvPortGroupDefault("a"), "new");
+  EXPECT_EQ(config->dedoduvPortGroupDefault("b"), "new new");
+  apply({entry("a", "lost", false), marker(kConfig, 271, kAbort), entry("a", "", true)});
+  EXPECT_EQ(config->dedoduvPortGroupDefault("a"), "");
+}
+
+// ---- Transfers of whole collections
+
+// The keys of a collection, as they print.
+std::string keysOf(Entity const& entity, AttributeId id) {
+  NyxAttr const& a = *entity.fwkType()->attribute(id);
+  auto const& elements = *static_cast<Collection const*>(a.field(const_cast<Entity*>(&entity)));
+  std::set<std::string> keys;
+  for (auto at = elements.first(); at; at = elements.behind(at.key)) {
+    bool const isCleared = a.kind == AttrKind::array && !*static_cast<U32 const*>(at.value);
+    std::string key;
+    a.keyType->operations.print(*a.keyType, at.key, key);
+    if (!isCleared) keys.insert(key);
+  }
+  std::string all;
+  for (std::string const& key : keys) all += key;
+  std::erase(all, '\'');
+  return all;
+}
+
+// What a transfer has not brought goes with its end, whether it was begun once or again.
+TEST_F(Received, TransfersOfWholeCollections) {
+  constexpr U64 kStatus = 20, kLedProc = 22, kLed = 24, kMarks = 26, kPhys = 30;
+  apply({joined("Hardware::Diradu::DedoduvStatus", items("status", kStatus)),
+         joined("Hardware::Diradu::DedoduvLedProcStatus", items(U32(1), kLedProc)),
+         joined("Hardware::Diradu::DedoduvPortLedConfig", items("led", U16(1), U16(1), U16(1), kLed)),
+         joined("ZezuduZeduded::MmuIngressWatermarkStatus", items("marks", "Ethernet1", kMarks))});
+  for (U8 n : {1, 2, 3})
+    apply({joined("Hardware::Phy::Wc40Config",
+                  items(std::string(1, '0' + n), U64(0), "", "", n, kPhys + 2 * n))});
+
+  struct {
+    char const* what;
+    U64 owner;
+    S32 attribute;
+    std::function<Record(U8)> element;
+  } const cases[] = {
+      {"children", kChip, 270, [](U8 n) { return created(kChip, 270, items(U32(n), U64(100 + 2 * n))); }},
+      {"boxed children", kChip, 273,
+       [](U8 n) {
+         return created(kChip, 273, items(double(n), 9.0, U16(1), U16(2), U16(3), U64(200 + 2 * n)));
+       }},
+      {"map", kStatus, 262, [](U8 n) { return fixed(kStatus, 262, items(U16(n), U16(5))); }},
+      {"values", kLedProc, 260, [](U8 n) { return open(kLedProc, 260, items(U32(n), U32(5))); }},
+      {"references", kPort, 391, [](U8 n) { return open(kPort, 391, item(kPhys + 2 * n)); }},
+      {"map of references", kLed, 264,
+       [](U8 n) { return open(kLed, 264, items(std::string(1, '0' + n), kGpo)); }},
+      {"map of texts", kConfig, 271,
+       [](U8 n) { return open(kConfig, 271, item(std::string(1, '0' + n)) + piece("x")); }},
+      {"array", kMarks, 260, [](U8 n) { return fixed(kMarks, 260, items(U8(n), U32(5))); }},
+  };
+  for (auto const& [what, owner, attribute, element] : cases) {
+    auto const keys = [&] { return keysOf(*log->entity(owner + 1), attribute); };
+    auto const mark = [&](U32 kind) { return marker(owner, attribute, kind); };
+    apply({element(1), element(2), element(3), mark(kBegin), element(2), mark(kAbort)});
+    EXPECT_EQ(keys(), "123") << what;
+    apply({mark(kEnd)});
+    EXPECT_EQ(keys(), "2") << what;
+    apply({element(1), mark(kBegin), mark(kBegin), element(1), element(3), mark(kEnd)});
+    EXPECT_EQ(keys(), "13") << what;
+  }
+  EXPECT_EQ(answers(), Records{});
+}
+
+// ---- What is there already
+
+TEST_F(Received, ChildrenThatAreThereAlready) {
+  auto const lane = [](U8 txLane, U16 current, U64 id) {
+    return created(kChip, 272,
+                   items(U16(1), txLane, U8(0), false, false, U8(0), current, U16(0), U16(0), S16(0), false,
+                         U16(0), U16(0), U16(0), U16(0), id));
+  };
+  auto const ham = [](U32 offset, U64 id) {
+    return created(kChip, 260, items("ham", offset, U32(0), "", "", "", U32(0), U8(0), U32(0), false, id));
+  };
+  struct {
+    char const* what;
+    Record first, again;
+    bool isKept;
+  } const cases[] = {
+      {"the same", lane(1, 5, 20), lane(1, 5, 20), true},
+      {"known by another id", lane(1, 5, 20), lane(1, 5, 22), true},
+      {"with another changeable argument", lane(1, 5, 24), lane(1, 6, 24), true},
+      {"with another constant argument", lane(1, 5, 26), lane(2, 5, 28), false},
+      {"the same single one", ham(1, 30), ham(1, 30), true},
+      {"a single one known by another id", ham(1, 30), ham(1, 32), false},
+      {"a single one with another argument", ham(1, 34), ham(2, 36), false},
+  };
+  for (auto const& [what, first, again, isKept] : cases) {
+    U64 const id = load<U64>(again.body.data() + again.body.size() - 8) + 1;
+    apply({first});
+    Ptr<Entity> const present =
+        first.attribute == 260 ? Ptr<Entity>(chip->ham()) : chip->serdesConfig({0, 1});
+    apply({again});
+    EXPECT_EQ(log->entity(id) == present.get(), isKept) << what;
+    ASSERT_TRUE(log->entity(id)) << what;
+    EXPECT_EQ(log->entity(id)->parent(), chip.get()) << what;
+    apply({marker(kChip, 272, kBegin), marker(kChip, 272, kEnd)});
+  }
+  apply({lane(1, 5, 40), lane(1, 6, 40)});
+  EXPECT_EQ(chip->serdesConfig({0, 1})->preDriverCurrent(), 6);
+  EXPECT_EQ(answers(), Records{});
+}
+
+// What a reactor does on the way is a change of this end.
+TEST_F(Received, AnswersWhileAChildIsSet) {
+  struct Answer : DedoduvSerdesConfig::Notifiee {
+    explicit Answer(Ptr<DedoduvConfig> chip) : chip(std::move(chip)) {}
+    void onDriverCurrent() override { chip->unitIs(notifier()->driverCurrent()); }
+    Ptr<DedoduvConfig> chip;
+  };
+  auto const lane = [](U16 current) {
+    return created(kChip, 272,
+                   items(U16(1), U8(0), U8(0), false, false, U8(0), U16(0), current, U16(0), S16(0), false,
+                         U16(0), U16(0), U16(0), U16(0), U64(20)));
+  };
+  apply({lane(1)});
+  Ptr<Answer> const answer = new Answer(chip);
+  answer->notifierIs(chip->serdesConfig({0, 1}));
+  answer->isRegisteredNotifieeIs(true);
+  apply({lane(2)});
+  EXPECT_EQ(answers(), Records{fixed(kChip + 1, 263, item(U16(2)))});
+}
+
+// After a reconnect, what is the same goes on, so that its reactors hear on.
+TEST_F(Received, WhatAnEarlierConnectionHasLeft) {
+  Ptr<Entity> const phy = arrivals->entity<Wc40Config>("phy");
+  apply({joined("MdioOtep::OtepDesc", items("otep", U64(0), U8(1), U8(2), U8(3), U32(0), U8(4), U64(20)))});
+  Ptr<MdioOtep::OtepDesc> const otep = arrivals->entity<MdioOtep::OtepDesc>("otep");
+  log = new AttrLog(arrivals);
+  auto const tell = [&](Record const& record) {
+    log->received(bytesOf(record));
+    log->run();
+  };
+
+  tell(joined("Hardware::Diradu::Config", items("sys", U64(50))));
+  EXPECT_EQ(log->entity(51), config.get());
+  tell(created(50, 258, items("chip", U64(52))));
+  EXPECT_EQ(log->entity(53), chip.get());
+  tell(marker(52, 267, kEnd));
+  EXPECT_FALSE(chip->dedoduvPortConfig(DedoduvPortId(1)));
+
+  tell(joined("Hardware::Phy::Wc40Config", items("phy", U64(0), "other api", "", U8(3), U64(54))));
+  EXPECT_NE(arrivals->entity<Wc40Config>("phy"), phy);
+  tell(joined("MdioOtep::OtepDesc", items("otep", U64(0), U8(1), U8(2), U8(3), U32(0), U8(5), U64(56))));
+  EXPECT_EQ(log->entity(57), otep.get());
+  EXPECT_EQ(otep->mdioAgentId().value(), 5);
+  EXPECT_EQ(arrivals->entities().size(), 4u);
+}
+
 }  // namespace
 }  // namespace Nyx

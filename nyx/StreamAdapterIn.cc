@@ -261,6 +261,7 @@ void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
 // ---- Transfers of whole collections
 
 void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
+  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
   std::size_t const place = attributes_.place(id);
   if (place == StreamedAttrs::kNone) return;
   NyxAttr const& a = attribute(place);
