@@ -22,8 +22,7 @@ int sizeOf(Type const& type) {
 
 bool isPassedByValue(Type const& type) {
   Type const& held = type.kind == Type::Kind::wrapper ? *type.wrapped : type;
-  return held.name == "String" || held.name == "Name" ||
-         (held.kind != Type::Kind::externValue && sizeOf(held) <= 4);
+  return held.name == "String" || held.name == "Name" || sizeOf(held) <= 4;
 }
 
 std::string cppEnumerator(Type const& type, std::string const& name, Type const& user) {

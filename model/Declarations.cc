@@ -47,6 +47,25 @@ constexpr char kPrivate[] = R"(
   {fields}
 )";
 
+Words classWords(Type const& type) {
+  std::string enumerations, objects;
+  for (Type const* e : type.nested) {
+    enumerations += filled(kEnumeration, enumerationWords(*e));
+    objects += filled(kEnumerationObject, enumerationWords(*e));
+  }
+  std::string const fields = fieldDeclarations(type);
+  return {{"comment", commentLines(type.comment)},
+          {"C", type.name},
+          {"Base", type.base ? cppName(*type.base, type) : ""},
+          {"enumerations", enumerations},
+          {"enumerationObjects", objects},
+          {"explicit", type.constructorArguments.size() == 1 ? "explicit " : ""},
+          {"parameters", constructorParameters(type, type).declared},
+          {"initializers", initializers(type)},
+          {"members", memberDeclarations(type)},
+          {"private", type.members.empty() ? "" : filled(kPrivate, {{"fields", fields}})}};
+}
+
 // ---- Values
 
 constexpr char kValue[] = R"(
@@ -59,6 +78,7 @@ class {C}{base} {
   {constructor}
 
   {members}
+  {hash}
 
   {comparison}
 
@@ -75,45 +95,39 @@ class {C}{base} {
 };
 )";
 
-constexpr char kEqual[] = "bool operator==({C} const&) const = default;\n";
-constexpr char kOrdered[] = "auto operator<=>({C} const&) const = default;\n";
+constexpr char kConstructor[] = "{explicit}{C}({parameters}){initializers} {}";
+constexpr char kBoundedConstructor[] =
+    R"(explicit {C}(U64 value) : value_(Nyx::within(value, {lowest}, {highest}, "{C}::value {bounds} not allowed")) {})";
+constexpr char kHash[] = "U32 hash() const { return Nyx::hashOf(value_); }";
+constexpr char kEqual[] = "bool operator==({C} const&) const = default;";
+constexpr char kOrdered[] = "auto operator<=>({C} const&) const = default;";
 
-std::string valueConstructor(Type const& type) {
-  ParameterList const parameters = constructorParameters(type, type);
-  if (parameters.names.empty()) return "";
-  return (type.constructorArguments.size() == 1 ? "explicit " : "") + type.name + "(" + parameters.declared +
-         ")" + initializers(type) + " {}\n";
-}
+// A bounded constructor takes the whole number, so that none fits by losing its upper bits.
+bool isBounded(Type const& type) { return type.kind == Type::Kind::wrapper && type.wrapped->name[0] == 'U'; }
 
-// ---- Numbers and texts as types of their own
-
-constexpr char kHash[] = "U32 hash() const { return Nyx::hashOf(value_); }\n";
-
-// Takes the whole number, so that none fits by losing its upper bits. The error names the bounds as the model
-// does.
-std::string boundedConstructor(Type const& type) {
+// The error names the bounds as the model does.
+void addBounds(Type const& type, Words& words) {
+  auto named = [&](Expression const& bound) {
+    return (bound.front().kind == Operand::Kind::member ? type.name + "::" : "") + cppExpression(bound, type);
+  };
   std::string const highestOfAll = "0x" + std::string(std::stoi(type.wrapped->name.substr(1)) / 4, 'f');
-  auto bound = [&](Expression const& e, std::string const& otherwise) {
-    return e.empty() ? otherwise : cppExpression(e, type);
-  };
-  auto named = [&](Expression const& e, std::string const& otherwise) {
-    return (!e.empty() && e.front().kind == Operand::Kind::member ? type.name + "::" : "") +
-           bound(e, otherwise);
-  };
-  std::string const lowest = type.lowest.empty() ? "" : "< " + named(type.lowest, "") + " or ";
-  return "explicit " + type.name + "(U64 value) : value_(Nyx::within(value, " + bound(type.lowest, "0") +
-         ", " + bound(type.highest, highestOfAll) + ", \"" + type.name + "::value " + lowest + "> " +
-         named(type.highest, highestOfAll) + " not allowed\")) {}\n";
+  words["lowest"] = type.lowest.empty() ? "0" : cppExpression(type.lowest, type);
+  words["highest"] = type.highest.empty() ? highestOfAll : cppExpression(type.highest, type);
+  words["bounds"] = (type.lowest.empty() ? "" : "< " + named(type.lowest) + " or ") + "> " +
+                    (type.highest.empty() ? highestOfAll : named(type.highest));
 }
 
-std::string valueDeclaration(Type const& type, Words words) {
+std::string valueDeclaration(Type const& type) {
   bool const isWrapper = type.kind == Type::Kind::wrapper;
-  bool const isBounded = isWrapper && type.wrapped->name[0] == 'U';
   bool const isDouble = isWrapper && type.wrapped->name == "double";
-  words["base"] = type.base ? " : public " + cppName(*type.base, type) : "";
-  words["constructor"] = isBounded ? boundedConstructor(type) : valueConstructor(type);
-  words["comparison"] = (isWrapper && type.ordered && !isDouble ? kHash : "") +
-                        filled(type.ordered || isDouble ? kOrdered : kEqual, words);
+  Words words = classWords(type);
+  if (isBounded(type)) addBounds(type, words);
+  words["base"] = type.base ? " : public " + words["Base"] : "";
+  words["constructor"] = isBounded(type)                     ? filled(kBoundedConstructor, words)
+                         : type.constructorArguments.empty() ? ""
+                                                             : filled(kConstructor, words);
+  words["hash"] = isWrapper && type.ordered && !isDouble ? kHash : "";
+  words["comparison"] = filled(type.ordered || isDouble ? kOrdered : kEqual, words);
   return filled(kValue, words);
 }
 
@@ -125,7 +139,8 @@ class {C} : public {Base} {
  public:
   {enumerations}
 
-  {constructor}
+  {explicit}{C}({parameters});
+  {creator}
 
   {members}
 
@@ -145,6 +160,9 @@ class {C} : public {Base} {
 {factory}
 )";
 
+constexpr char kCreator[] = "static Nyx::Ptr<{C}> {C}Is(Nyx::Name name);";
+constexpr char kFactory[] = "Nyx::Ptr<{C}> {c}Factory({parameters});";
+
 constexpr char kReactors[] = R"(
 class NotifieeConst : public Nyx::ReactorConst<{C}{andBase}> {
  public:
@@ -158,37 +176,26 @@ class NotifieeConst : public Nyx::ReactorConst<{C}{andBase}> {};
 using Notifiee = Nyx::Reactor<{C}>;
 )";
 
-std::string objectDeclaration(Type const& type, Words words) {
-  ParameterList const parameters = constructorParameters(type, type);
-  words["Base"] = cppName(*type.base, type);
+std::string reactorDeclarations(Type const& type, Words words) {
+  if (!type.isEntity()) return "";
   words["andBase"] = type.base->file ? ", " + words["Base"] : "";
   words["hooks"] = hookDeclarations(type);
-  words["constructor"] = (type.constructorArguments.size() == 1 ? "explicit " : "") + type.name + "(" +
-                         parameters.declared + ");\n";
-  if (type.isEntity())
-    words["reactors"] = filled(words["hooks"].empty() ? kReactorsWithoutHooks : kReactors, words);
-  if (type.creator)
-    words["members"] += "static Nyx::Ptr<" + type.name + "> " + type.name + "Is(Nyx::Name name);\n";
-  if (type.factory)
-    words["factory"] = "Nyx::Ptr<" + type.name + "> " + uncapitalized(type.name) + "Factory(" +
-                       constructorParameters(type, outside(type)).declared + ");\n";
-  return filled(kObject, words);
+  return filled(words["hooks"].empty() ? kReactorsWithoutHooks : kReactors, words);
 }
 
-Words classWords(Type const& type) {
-  std::string enumerations, objects;
-  for (Type const* e : type.nested) {
-    enumerations += filled(kEnumeration, enumerationWords(*e));
-    objects += filled(kEnumerationObject, enumerationWords(*e));
-  }
-  return {{"C", type.name},
-          {"comment", commentLines(type.comment)},
-          {"enumerations", enumerations},
-          {"enumerationObjects", objects},
-          {"members", memberDeclarations(type)},
-          {"private", type.members.empty() ? "" : filled(kPrivate, {{"fields", fieldDeclarations(type)}})},
-          {"reactors", ""},
-          {"factory", ""}};
+std::string factoryDeclaration(Type const& type) {
+  if (!type.factory) return "";
+  return filled(kFactory, {{"C", type.name},
+                           {"c", uncapitalized(type.name)},
+                           {"parameters", constructorParameters(type, outside(type)).declared}});
+}
+
+std::string objectDeclaration(Type const& type) {
+  Words words = classWords(type);
+  words["creator"] = type.creator ? filled(kCreator, words) : "";
+  words["reactors"] = reactorDeclarations(type, words);
+  words["factory"] = factoryDeclaration(type);
+  return filled(kObject, words);
 }
 
 }  // namespace
@@ -196,8 +203,7 @@ Words classWords(Type const& type) {
 std::string declaration(Type const& type) {
   if (type.kind == Type::Kind::externValue) return "";
   if (type.kind == Type::Kind::enumeration) return filled(kEnumeration, enumerationWords(type));
-  return type.isObject() ? objectDeclaration(type, classWords(type))
-                         : valueDeclaration(type, classWords(type));
+  return type.isObject() ? objectDeclaration(type) : valueDeclaration(type);
 }
 
 std::string tableLookup(Type const& type) {

@@ -14,8 +14,9 @@ namespace {
 
 using Types = std::vector<Type const*>;
 
+// Below the folder that everything is written to, also for a file named from the root.
 std::string headerOf(File const& file) {
-  return std::filesystem::path(file.path).replace_extension(".h").generic_string();
+  return std::filesystem::path(file.path).relative_path().replace_extension(".h").generic_string();
 }
 
 std::string includes(std::set<std::string> const& headers) {
@@ -30,7 +31,7 @@ std::set<std::string> headersFor(File const& file) {
   for (File const* used : file.uses) headers.insert(headerOf(*used));
   for (auto const& type : file.types)
     if (type->kind == Type::Kind::externValue)
-      headers.insert(std::filesystem::path(file.path).replace_filename(type->name + ".h").generic_string());
+      headers.insert(std::filesystem::path(headerOf(file)).replace_filename(type->name + ".h").generic_string());
   return headers;
 }
 

@@ -98,6 +98,10 @@ WrongModel const wrongModels[] = {
      "x.model:3: 'a' is a member of A already, expected another name"},
     {"entity A { attr String name }",
      "x.model:1: 'name' is a member of Entity already, expected another name"},
+    {"entity A { attr U32 version }",
+     "x.model:1: 'version' is a member of Entity already, expected another name"},
+    {"value A { arg U8 register }", "x.model:1: 'register' is a word of C++, expected another name"},
+    {"enum A { on, default }", "x.model:1: 'default' is a word of C++, expected another name"},
     // Keys.
     {"entity A { children B b by id }\nentity B { arg U8 number }",
      "x.model:1: B has no attribute 'id', expected one that is the key of b"},
@@ -145,6 +149,21 @@ TEST(Model, NamesTheFirstFaultAndWhatWasExpected) {
       error = caught.what();
     }
     EXPECT_EQ(error, wrong.error) << wrong.text;
+  }
+}
+
+TEST(Model, RefusesFilesThatNeedOneAnother) {
+  std::vector<File> files;
+  files.push_back(parse("a.model", "entity A { }\nentity B { ref C c }"));
+  files.push_back(parse("c.model", "entity C {\n  ref A a\n}"));
+  try {
+    check(std::move(files));
+    FAIL();
+  } catch (ModelError const& error) {
+    EXPECT_STREQ(
+        error.what(),
+        "c.model:2: 'A' stands in a.model, which needs this file, expected types that need one another "
+        "in one file");
   }
 }
 
