@@ -31,7 +31,8 @@ std::set<std::string> headersFor(File const& file) {
   for (File const* used : file.uses) headers.insert(headerOf(*used));
   for (auto const& type : file.types)
     if (type->kind == Type::Kind::externValue)
-      headers.insert(std::filesystem::path(headerOf(file)).replace_filename(type->name + ".h").generic_string());
+      headers.insert(
+          std::filesystem::path(headerOf(file)).replace_filename(type->name + ".h").generic_string());
   return headers;
 }
 

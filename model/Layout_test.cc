@@ -58,12 +58,16 @@ TEST(Layout, BreaksLongLinesLikeClangFormat) {
        "Nyx::Owned<DedoduvFabricPortConfig>>;",
        "  using DedoduvFabricPortConfigCollection =\n"
        "      Nyx::RbTreeMap<DedoduvPortId, Nyx::Owned<DedoduvFabricPortConfig>>;"},
-      {"  // The medium and speed for which a lane's tuning applies, told in so many words that they do not "
-       "fit "
-       "into one line.",
-       "  // The medium and speed for which a lane's tuning applies, told in so many words that they do not "
-       "fit\n"
-       "  // one line."},
+      {"  // The medium and the speed for which one lane's tuning applies, told in so many words that they "
+       "do not fit into one line.",
+       "  // The medium and the speed for which one lane's tuning applies, told in so many words that they "
+       "do not fit\n"
+       "  // into one line."},
+      {"  U8 index() const { return index_; }  // counted from the nearest door, whichever one the "
+       "technician came "
+       "in by",
+       "  // counted from the nearest door, whichever one the technician came in by\n"
+       "  U8 index() const { return index_; }"},
   };
   for (auto const& [line, broken] : cases) EXPECT_EQ(laidOut(line), std::string(broken) + "\n");
 }
