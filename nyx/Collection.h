@@ -3,11 +3,14 @@
 #pragma once
 
 #include <algorithm>
+#include <compare>
 #include <limits>
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
 
+#include "nyx/Error.h"
 #include "nyx/Hash.h"
 #include "nyx/Reference.h"
 
@@ -58,9 +61,7 @@ class CollectionIterator {
     if (key_) moveTo(of_->behind(&*key_));
     return *this;
   }
-  bool operator==(CollectionIterator const& other) const {
-    return key_.has_value() == other.key_.has_value();
-  }
+  bool operator==(CollectionIterator const& other) const { return key_ == other.key_; }
 
  private:
   void moveTo(Collection::Element const& at) {
@@ -72,6 +73,17 @@ class CollectionIterator {
   C const* of_ = nullptr;
   std::optional<Key> key_;
 };
+
+// NaN is no key: it has no place in any order.
+template <class K>
+bool isKey(K const& key) {
+  return std::three_way_comparable<K, std::weak_ordering> || key == key;
+}
+
+template <class K>
+void checkKey(K const& key) {
+  if (!isKey(key)) throwRangeException("a key that is not a number");
+}
 
 template <class K>
 struct KeyOrder {
@@ -100,8 +112,8 @@ class Map final : public Collection {
 
   Map() : Collection(std::is_same_v<Place, KeyOrder<K>>) {}
 
-  U32 count() const override { return elements_.size(); }
-  bool contains(K const& key) const { return elements_.count(Place(key)); }
+  U32 count() const override { return elements_ ? elements_->size() : 0; }
+  bool contains(K const& key) const { return at(key); }
   Value value(K const& key) const {
     V const* found = at(key);
     return found ? Value(*found) : Value();
@@ -111,33 +123,42 @@ class Map final : public Collection {
 
   // For the mutators of the entity that has the collection.
   V* at(K const& key) const {
-    auto found = elements_.find(Place(key));
-    return found == elements_.end() ? nullptr : const_cast<V*>(&found->second);
+    if (!elements_ || !isKey(key)) return nullptr;
+    auto found = elements_->find(Place(key));
+    return found == elements_->end() ? nullptr : &found->second;
   }
   V& insert(K const& key, V value) {
-    auto [at, inserted] = elements_.insert_or_assign(Place(key), std::move(value));
+    checkKey(key);
+    if (!elements_) elements_ = std::make_unique<Elements>();
+    auto [at, inserted] = elements_->insert_or_assign(Place(key), std::move(value));
     stamp_ += inserted;
     return at->second;
   }
-  void erase(K const& key) { stamp_ += elements_.erase(Place(key)); }
+  // What ends with the element finds the map without it.
+  void erase(K const& key) {
+    if (!contains(key)) return;
+    auto const element = elements_->extract(Place(key));
+    ++stamp_;
+  }
 
   void const* find(void const* key) const override {
     V const* found = at(*static_cast<K const*>(key));
     return found ? valueAddress(*found) : nullptr;
   }
-  Element first() const override { return element(elements_.begin()); }
+  Element first() const override { return elements_ ? element(elements_->begin()) : Element(); }
   Element from(void const* key) const override {
-    return element(elements_.lower_bound(Place(*static_cast<K const*>(key))));
+    return elements_ ? element(elements_->lower_bound(Place(*static_cast<K const*>(key)))) : Element();
   }
   Element behind(void const* key) const override {
-    return element(elements_.upper_bound(Place(*static_cast<K const*>(key))));
+    return elements_ ? element(elements_->upper_bound(Place(*static_cast<K const*>(key)))) : Element();
   }
 
  private:
-  Element element(typename std::map<Place, V>::const_iterator at) const {
-    return at == elements_.end() ? Element{} : Element{&at->first.key, valueAddress(at->second)};
+  using Elements = std::map<Place, V>;
+  Element element(typename Elements::const_iterator at) const {
+    return at == elements_->end() ? Element() : Element{&at->first.key, valueAddress(at->second)};
   }
-  std::map<Place, V> elements_;
+  std::unique_ptr<Elements> elements_;  // null until the first insertion: most collections stay empty
 };
 
 template <class K, class V>
@@ -197,8 +218,8 @@ class DynArray final : public Collection {
     }();
     return index < slots_.size() ? Element{&kIndices[index], &slots_[index]} : Element{};
   }
-  std::vector<V> slots_;
   U32 first_ = 0;
+  std::vector<V> slots_;
 };
 
 }  // namespace Nyx

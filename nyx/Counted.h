@@ -95,7 +95,10 @@ class Ptr {
   bool operator==(Ptr<U> const& other) const {
     return object_ == other.get();
   }
-  bool operator==(T const* other) const { return object_ == other; }
+  template <class U>
+  bool operator==(U const* other) const {
+    return object_ == other;
+  }
   bool operator==(std::nullptr_t) const { return !object_; }
 
  private:

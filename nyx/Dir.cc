@@ -1,5 +1,7 @@
 #include "nyx/Dir.h"
 
+#include <algorithm>
+
 #include "nyx/Tables.h"
 
 namespace Nyx {
@@ -28,7 +30,8 @@ Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
   return type->newEntity(name, this);
 }
 
-void Dir::entityIs(Ptr<Entity> const& entity) {
+void Dir::entityIs(ValidPtr<Entity> const& entity) {
+  if (std::find(entities_.begin(), entities_.end(), entity) != entities_.end()) return;
   entities_.push_back(entity);
   nyxChanged();
   tell(0, &NotifieeConst::onEntity, entity);

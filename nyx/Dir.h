@@ -18,7 +18,7 @@ class Dir : public Entity {
 
   // Makes a root of the type with that full name and holds it. A range error when there is no such root type.
   Ptr<Entity> newEntity(String8 const& type, Name name);
-  void entityIs(Ptr<Entity> const& entity);
+  void entityIs(ValidPtr<Entity> const& entity);
   void entityDel(Ptr<Entity> const& entity);
 
   // In the order in which they came. There may be several of one type and name.

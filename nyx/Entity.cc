@@ -20,13 +20,13 @@ void Entity::eachReactor(AttributeId id, Call call) {
   }
   std::size_t count = 0;
   for (NotifieeConst* r = firstReactor_; r; r = r->next_)
-    if (r->isListening()) {
+    if (r->isListening() && r->references()) {  // not in its constructor or destructor
       r->referencesInc();
       all[count++] = r;
     }
   for (std::size_t i = 0; i < count; ++i) {
     NotifieeConst& reactor = *all[i];
-    if (i == 0 || reactor.references() > 1) {
+    if (reactor.references() > 1) {
       try {
         call(reactor);
       } catch (...) {
@@ -103,17 +103,21 @@ bool Entity::NotifieeConst::fits(Entity const& entity) const {
 
 void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) {
   auto* entity = dynamic_cast<Entity const*>(notifier.get());
-  if (entity && !fits(*entity)) entity = nullptr;
-  if (entity == notifier_) return;
-  Ptr<Entity const> old(notifier_);
-  relink([&] { notifier_ = entity; });
+  bind(entity && fits(*entity) ? entity : nullptr);
+}
+
+void Entity::NotifieeConst::bind(Entity const* notifier) {
+  if (notifier == notifier_) return;
+  Entity const* const old = notifier_;
+  relink([&] { notifier_ = notifier; });
   if (isWeak_) return;
-  if (entity) entity->referencesInc();
+  if (notifier) notifier->referencesInc();
   if (old) old->referencesDec();
 }
 
-void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
-  if (registered != isRegistered_) relink([&] { isRegistered_ = registered; });
+void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
+  if (registered != isRegistered_)
+    const_cast<NotifieeConst*>(this)->relink([&] { isRegistered_ = registered; });
 }
 
 void Entity::NotifieeConst::hasNotificationActiveIs(bool active) {
@@ -155,14 +159,30 @@ bool Entity::hasLeftTree() const {
   return top->parentAttrId_;  // it had a parent once
 }
 
+// At the end of an entity there is nobody who could take an exception of its reactors.
+template <class Step>
+static void ignoringErrors(Step step) {
+  try {
+    step();
+  } catch (...) {
+  }
+}
+
+void Entity::deleteChildren() {
+  for (NyxType const* type = fwkType(); type; type = type->base)
+    for (NyxAttr const& a : type->attributes)
+      if (a.ownsEntities()) deleteChildren(a);
+}
+
 void Entity::deleteChildren(NyxAttr const& a) {
-  if (a.kind == AttrKind::child) return a.remove(this, nullptr, nullptr);
+  if (a.kind == AttrKind::child) return ignoringErrors([&] { a.remove(this, nullptr, nullptr); });
   auto& children = *static_cast<Collection*>(a.field(this));
+  if (!children.count()) return;
   Value key(*a.keyType);
   for (auto at = children.first(); at; at = children.behind(key.get())) {
     key = at.key;
     void const* arguments[] = {key.get()};
-    a.remove(this, arguments, nullptr);
+    ignoringErrors([&] { a.remove(this, arguments, nullptr); });
   }
 }
 
@@ -178,15 +198,16 @@ String8 Entity::attributeString(AttributeId id) const {
 // The last reference has gone. While the entity is still whole its reactors hear so, and its children end one
 // by one. Whoever takes a new reference on the way keeps the emptied entity until that goes.
 void Entity::handleZeroRef() {
-  if (hasEnded_) return PtrInterface::handleZeroRef();
-  hasEnded_ = true;
-  referencesInc();
-  zeroReferencesIs(true);
-  for (NyxType const* type = fwkType(); type; type = type->base)
-    for (NyxAttr const& a : type->attributes)
-      if (a.ownsEntities()) deleteChildren(a);
-  while (firstReactor_) firstReactor_->notifierIs(nullptr);
-  referencesDec();
+  referencesInc();  // kept by the destructors too, so that a pointer taken there ends nothing twice
+  ignoringErrors([&] { zeroReferencesIs(true); });
+  for (int round = 0; round < 2; ++round) {  // the second is for what a reactor has put back
+    deleteChildren();
+    while (firstReactor_) firstReactor_->bind(nullptr);
+  }
+  if (references() > 1)
+    referencesDec();
+  else
+    PtrInterface::handleZeroRef();
 }
 
 Entity::~Entity() = default;

@@ -83,9 +83,9 @@ class Entity : public PtrInterface {
   template <class T, class R>
   T add(T& field, T step, AttributeId id, void (R::*hook)()) {
     ++accesses_;
-    field += step;
+    T const sum = field += step;
     if (step != 0) tell(id, hook);
-    return field;
+    return sum;
   }
 
   template <class R>
@@ -113,13 +113,14 @@ class Entity : public PtrInterface {
   void link(NotifieeConst& reactor) const;
   void unlink(NotifieeConst& reactor) const;
 
+  void deleteChildren();
   void deleteChildren(NyxAttr const& attribute);
 
   static NyxAttr const nyxAttributes[];
+
+  AttributeId parentAttrId_ = 0;
   Name name_;
   Entity* parent_ = nullptr;
-  AttributeId parentAttrId_ : 31 = 0;
-  U32 hasEnded_ : 1 = false;
   U32 version_ = 0;
   mutable U32 accesses_ = 0;
   // The list has every bound reactor; only the registered ones are told of changes.
@@ -130,14 +131,15 @@ class Entity : public PtrInterface {
 
 // A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of changes
 // while it is registered and its notification is active. Reactors are counted objects: hold them with a Ptr.
+// One that nobody holds yet, or any more, is told nothing.
 class Entity::NotifieeConst : public PtrInterface {
  public:
   // An entity of a type that the reactor's hooks do not fit unbinds it, as null does.
-  void notifierIs(Ptr<PtrInterface const> const& notifier);
-  void isRegisteredNotifieeIs(bool registered);
+  virtual void notifierIs(Ptr<PtrInterface const> const& notifier);
+  virtual void isRegisteredNotifieeIs(bool registered) const;
   void isWeakReferenceIs(bool weak);
   virtual void hasNotificationActiveIs(bool active);
-  Name name() const;  // of the notifier
+  virtual Name name() const;  // of the notifier
 
   virtual void onZeroReferences() {}                    // the notifier has lost its last reference
   virtual void onNotificationException(AttributeId) {}  // the hook for that attribute has thrown
@@ -163,6 +165,7 @@ class Entity::NotifieeConst : public PtrInterface {
  private:
   friend class Entity;
   bool fits(Entity const& entity) const;
+  void bind(Entity const* notifier);
   bool isListening() const { return isRegistered_ && isActive_; }
   // Takes the reactor out of its notifier's list for a change of its state, and puts it back at its new
   // place.
@@ -172,7 +175,7 @@ class Entity::NotifieeConst : public PtrInterface {
   Entity const* notifier_ = nullptr;
   NotifieeConst* next_ = nullptr;
   NotifieeConst* previous_ = nullptr;
-  bool isRegistered_ = false;
+  mutable bool isRegistered_ = false;
   bool isActive_ = true;
   bool isWeak_ = false;
 };

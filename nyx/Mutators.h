@@ -34,9 +34,10 @@ void setElement(E& entity, Map<K, V, P>& map, N E::*notify, std::type_identity_t
 
 template <class E, class N, class K, class V, class P>
 typename Held<V>::Type deleteElement(E& entity, Map<K, V, P>& map, N E::*notify,
-                                     std::type_identity_t<K> const& key) {
-  if (!map.contains(key)) return {};
-  typename Held<V>::Type removed = map.value(key);
+                                     std::type_identity_t<K> key) {
+  V const* present = map.at(key);
+  if (!present) return {};
+  typename Held<V>::Type const removed = *present;
   map.erase(key);
   entity.nyxChanged();
   (entity.*notify)(key);
@@ -142,28 +143,20 @@ Ptr<T> construct(K const& key, A const&... arguments) {
     return new T(Name(valueToStrep(key)), key, arguments...);
 }
 
+// A child knows its place before it takes it, since the one that it replaces may end at that moment.
+inline void giveParent(Entity& child, Entity& parent, AttributeId id) {
+  child.parentAttrIdIs(id);
+  child.parentIs(&parent);
+}
+
 template <class E, class K, class T, class P, class... A>
 Ptr<T> newChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, std::type_identity_t<K> const& key,
                 A const&... arguments) {
+  checkKey(key);
   Ptr<T> child = construct<T>(key, arguments...);
-  child->parentAttrIdIs(id);
+  giveParent(*child, parent, id);
   children.insert(key, child);
-  child->parentIs(&parent);
   return child;
-}
-
-template <class E, class N, class K, class T, class P, class... A>
-Ptr<T> setChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
-                std::type_identity_t<K> const& key, A const&... arguments) {
-  if (Ptr<T> present = children.value(key)) {
-    createAgain(*present, Arguments(arguments...));
-    parent.nyxChanged();
-    return present;
-  }
-  Ptr<T> created = newChild(parent, children, id, key, arguments...);
-  parent.nyxChanged();
-  (parent.*notify)(key);
-  return created;
 }
 
 // A present child stays as it is, whatever the arguments.
@@ -180,6 +173,13 @@ Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N
   return created;
 }
 
+template <class E, class N, class K, class T, class P, class... A>
+Ptr<T> setChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
+                std::type_identity_t<K> const& key, A const&... arguments) {
+  if (Ptr<T> present = children.value(key)) createAgain(*present, Arguments(arguments...));
+  return setBoxedChild(parent, children, id, notify, key, arguments...);
+}
+
 // A single child with other arguments is replaced by a new one.
 template <class E, class T, class... A>
 Ptr<T> setChild(E& parent, Owned<T>& child, AttributeId id, auto notify, A const&... arguments) {
@@ -188,10 +188,9 @@ Ptr<T> setChild(E& parent, Owned<T>& child, AttributeId id, auto notify, A const
     return child;
   }
   Ptr<T> created = new T(arguments...);
-  created->parentAttrIdIs(id);
+  giveParent(*created, parent, id);
   if (child) parent.nyxChanged();
   child = created;
-  created->parentIs(&parent);
   parent.nyxChanged();
   notify();
   return created;

@@ -25,10 +25,8 @@ class Owned : public Ptr<Entity> {
   Owned() = default;
   Owned(Ptr<T> const& child) : Ptr<Entity>(child) {}
   Owned(Owned&&) = default;
-  Owned& operator=(Owned&& other) {
-    Ptr<Entity> old(*this);
-    Ptr<Entity>::operator=(std::move(other));
-    if (old) orphan(*old);
+  Owned& operator=(Owned other) noexcept {
+    std::swap<Ptr<Entity>>(*this, other);
     return *this;
   }
   ~Owned() {

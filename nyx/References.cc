@@ -44,7 +44,11 @@ Entity* child(Entity& parent, Step const& step) {
   void const* held = a->field(&parent);
   if (step.hasKey) {
     Value key(*a->keyType);
-    parseWhole(*a->keyType, key.get(), step.key);
+    try {
+      parseWhole(*a->keyType, key.get(), step.key);
+    } catch (RangeException const&) {
+      return nullptr;  // perhaps a key of another root's collection
+    }
     held = static_cast<Collection const*>(held)->find(key.get());
   }
   return held ? static_cast<Ptr<Entity> const*>(held)->get() : nullptr;
@@ -57,8 +61,7 @@ Entity* follow(Entity* from, std::vector<Step> const& way) {
 }
 
 void print(NyxType const&, void const* value, std::string& to) {
-  Ptr<Entity> const& entity = *static_cast<Ptr<Entity> const*>(value);
-  to += entity ? entity->fullName().str() : "None";
+  to += valueToStrep(*static_cast<Ptr<Entity> const*>(value)).str();
 }
 
 // Several roots may share a name: the first way that leads to an entity of the type counts.
@@ -87,11 +90,11 @@ constinit Operations const kReferenceOperations =
     operationsOf<Ptr<Entity>>({print, parse, writeReference, readReference});
 
 String8 Entity::fullName() const {
-  if (!parent_) return valueToStrep(name_);
-  NyxAttr const& place = *parentAttr();
-  std::string way = parent_->fullName().str() + "." + place.name;
-  if (place.isCollection()) {
-    NyxAttr const& key = *fwkType()->attribute(place.keyAttribute);
+  NyxAttr const* place = parentAttr();
+  if (!place) return valueToStrep(name_);
+  std::string way = parent_->fullName().str() + "." + place->name;
+  if (place->isCollection()) {
+    NyxAttr const& key = *fwkType()->attribute(place->keyAttribute);
     way += '[';
     key.type.operations.print(key.type, key.field(const_cast<Entity*>(this)), way);
     way += ']';

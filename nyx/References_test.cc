@@ -3,6 +3,7 @@
 
 #include "hw/Torvane.h"
 #include "nyx/Nyx.h"
+#include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Diradu {
 namespace {
@@ -44,7 +45,7 @@ TEST_F(ReferenceText, IsTheWayFromTheRoot) {
 TEST_F(ReferenceText, LeadsNowhereWithoutAnError) {
   for (char const* text :
        {"'other'", "'sys'.dedoduvConfig['chip/1']", "'sys'.dedoduvConfig['chip/1'].ham", "'sys'.features",
-        "'sys'.complete", "'sys'.dedoduvConfig", "'sys'.unknown[5]", "''"})
+        "'sys'.complete", "'sys'.dedoduvConfig", "'sys'.unknown[5]", "'sys'.dedoduvConfig[5]", "''"})
     EXPECT_EQ(strepToValue<Ptr<Entity>>(text), nullptr) << text;
 }
 
@@ -57,6 +58,21 @@ TEST_F(ReferenceText, IsRefusedForAnotherTypeAndForWhatFollows) {
               ThrowsMessage<RangeException>("junk at column 5 deserializing 'sys' x"));
   EXPECT_THROW(strepToValue<Ptr<Entity>>("'sys'.dedoduvConfig['chip/0'"), RangeException);
   EXPECT_THROW(strepToValue<Ptr<Entity>>("sys"), RangeException);
+}
+
+TEST_F(ReferenceText, FindsTheEntityOfItsTypeAmongRootsOfOneName) {
+  Ptr<Entity> const status = dir->newEntity("Hardware::Diradu::Status", "sys");
+  EXPECT_EQ(strepToValue<Ptr<Status>>("'sys'"), status);
+  EXPECT_EQ(strepToValue<Ptr<Config>>("'sys'"), config);
+}
+
+TEST_F(ReferenceText, IsReadAsAnyTypeThatTheEntityDerivesFrom) {
+  using namespace Hardware::Phy;
+  Ptr<Wc40ConfigDir> const phys = wc40ConfigDirFactory("phys");
+  dir->entityIs(phys);
+  Ptr<Wc40Config> const phy = phys->phyConfigIs("phy", nullptr, "", "", 2);
+  EXPECT_EQ(strepToValue<Ptr<PhyDiraduConfig>>(valueToStrep(phy)), phy);
+  EXPECT_THROW(strepToValue<Ptr<TscfConfig>>(valueToStrep(phy)), RangeException);
 }
 
 }  // namespace

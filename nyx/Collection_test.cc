@@ -1,0 +1,102 @@
+// The collections by themselves: their order, and walks while they change.
+#include "nyx/Collection.h"
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "types/TorvaneTypes.h"
+
+namespace Nyx {
+namespace {
+
+using Hardware::Diradu::DedoduvSerdesId;
+using testing::ElementsAre;
+
+template <class C>
+auto keys(C const& collection) {
+  std::vector<typename C::Key> keys;
+  for (auto const& element : collection) keys.push_back(element.key);
+  return keys;
+}
+
+TEST(HashMap, IsWalkedByTheReversedBitsOfTheHash) {
+  HashMap<U8, int> map;
+  for (int key : {7, 3, 15, 0, 9, 12, 1, 14, 2, 8, 5, 4, 10, 13, 6, 11}) map.insert(key, 0);
+  EXPECT_THAT(keys(map), ElementsAre(0, 8, 4, 12, 2, 10, 6, 14, 1, 9, 5, 13, 3, 11, 7, 15));
+}
+
+TEST(HashMap, OrdersKeysWithTheSameHashByThemselves) {
+  HashMap<DedoduvSerdesId, int> map;
+  DedoduvSerdesId const first(0, 4), second(1, 0), last(0, 5);
+  ASSERT_EQ(first.hash(), second.hash());
+  for (auto key : {last, second, first}) map.insert(key, 0);
+  EXPECT_THAT(keys(map), ElementsAre(first, second, last));
+}
+
+TEST(RbTreeMap, IsWalkedInTheOrderOfItsKeys) {
+  RbTreeMap<U8, int> map;
+  for (int key : {200, 3, 17}) map.insert(key, 0);
+  EXPECT_THAT(keys(map), ElementsAre(3, 17, 200));
+}
+
+// Each step of the walk takes out the element that it stands on and puts in hundreds of others.
+template <class C>
+std::vector<int> keysMetWhileChanging(C& map) {
+  for (int key = 0; key < 100; ++key) map.insert(key, 0);
+  std::vector<int> met;
+  int next = 1000;
+  for (auto at = map.begin(); at; ++at) {
+    if (at.key() < 100) met.push_back(at.key());
+    if (at.key() % 2) map.erase(at.key());
+    for (int i = 0; i < 100 && next < 20'000; ++i) map.insert(next++, 0);
+  }
+  return met;
+}
+
+TEST(Collection, AWalkMeetsEachElementOnceWhateverChanges) {
+  std::vector<int> all(100);
+  std::iota(all.begin(), all.end(), 0);
+  HashMap<int, int> hashed;
+  EXPECT_THAT(keysMetWhileChanging(hashed), testing::UnorderedElementsAreArray(all));
+  RbTreeMap<int, int> ordered;
+  EXPECT_THAT(keysMetWhileChanging(ordered), testing::ElementsAreArray(all));
+}
+
+TEST(Collection, TheStampMovesWithInsertionsAndRemovalsOnly) {
+  RbTreeMap<int, int> map;
+  EXPECT_EQ(map.stamp(), 1u);
+  map.insert(5, 0);
+  U32 const inserted = map.stamp();
+  EXPECT_NE(inserted, 1u);
+  map.insert(5, 7);
+  map.erase(6);
+  EXPECT_EQ(map.stamp(), inserted);
+  map.erase(5);
+  EXPECT_NE(map.stamp(), inserted);
+}
+
+TEST(Collection, AnIteratorIsEqualToOneOnTheSameElement) {
+  HashMap<int, int> map;
+  map.insert(1, 10);
+  map.insert(2, 20);
+  auto at = map.begin();
+  EXPECT_EQ(at, map.begin());
+  EXPECT_NE(++at, map.begin());
+  EXPECT_EQ(++at, map.end());
+  EXPECT_EQ(++at, map.end()) << "it stays there";
+}
+
+TEST(Collection, NaNIsNoKey) {
+  double const nan = std::numeric_limits<double>::quiet_NaN();
+  RbTreeMap<double, int> map;
+  map.insert(1.5, 7);
+  EXPECT_FALSE(map.contains(nan));
+  EXPECT_EQ(map.value(nan), 0);
+  map.erase(nan);
+  EXPECT_THROW(map.insert(nan, 8), RangeException);
+  EXPECT_THAT(keys(map), ElementsAre(1.5));
+}
+
+}  // namespace
+}  // namespace Nyx

@@ -1,0 +1,41 @@
+#include "nyx/Dir.h"
+
+#include <gmock/gmock.h>
+
+#include "hw/Torvane.h"
+
+namespace Nyx {
+namespace {
+
+using Hardware::Diradu::Config, Hardware::Diradu::Status;
+
+struct DirReactor : Dir::NotifieeConst {
+  std::vector<Ptr<Entity>> heard;
+  void onEntity(Ptr<Entity> const& entity) override { heard.push_back(entity); }
+};
+
+TEST(Dir, HoldsRootsAndTellsWhichComeAndGo) {
+  Ptr<Dir> dir = new Dir("dir");
+  Ptr<DirReactor> reactor = new DirReactor;
+  reactor->notifierIs(dir);
+  reactor->isRegisteredNotifieeIs(true);
+  Ptr<Entity> const config = dir->newEntity("Hardware::Diradu::Config", "sys");
+  EXPECT_EQ(dir->entity<Config>("sys"), config);
+  EXPECT_EQ(dir->entity<Status>("sys"), nullptr);
+  dir->entityIs(config);
+  dir->entityDel(config);
+  dir->entityDel(config);
+  EXPECT_THAT(reactor->heard, testing::ElementsAre(config, config));
+  EXPECT_EQ(dir->entity<Config>("sys"), nullptr);
+}
+
+TEST(Dir, MakesOnlyRoots) {
+  Ptr<Dir> dir = new Dir;
+  for (char const* type : {"Hardware::Diradu::DedoduvPortConfig", "Hardware::Diradu::Counter", "Config", ""})
+    EXPECT_THROW(dir->newEntity(type, "name"), RangeException) << type;
+  EXPECT_THROW(dir->entityIs(nullptr), RangeException);
+  EXPECT_TRUE(dir->entities().empty());
+}
+
+}  // namespace
+}  // namespace Nyx

@@ -1,0 +1,42 @@
+// Help for tests: reactors that watch an entity, and one that writes down all that it hears.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "nyx/Entity.h"
+
+namespace Nyx::Testing {
+
+// A new reactor that hears of the entity's changes, but does not keep it.
+template <class Reactor>
+Ptr<Reactor> watch(Ptr<Entity const> const& entity) {
+  Ptr<Reactor> reactor = new Reactor;
+  reactor->isWeakReferenceIs(true);
+  reactor->notifierIs(entity);
+  reactor->isRegisteredNotifieeIs(true);
+  return reactor;
+}
+
+class Recorder : public Entity::NotifieeConst {
+ public:
+  // The attributes that have changed since the last call, with the key that has: "linkUp", "groups['a']"
+  std::vector<std::string> heard() { return std::exchange(heard_, {}); }
+
+ private:
+  void nyxOnChange(AttributeId id, void const* key) override {
+    NyxAttr const& attribute = *notifierAs<Entity>()->fwkType()->attribute(id);
+    std::string& text = heard_.emplace_back(attribute.name);
+    if (!key) return;
+    text += '[';
+    attribute.keyType->operations.print(*attribute.keyType, key, text);
+    text += ']';
+  }
+  void onZeroReferences() override { heard_.push_back("the end"); }
+
+  std::vector<std::string> heard_;
+};
+
+inline Ptr<Recorder> record(Ptr<Entity const> const& entity) { return watch<Recorder>(entity); }
+
+}  // namespace Nyx::Testing
