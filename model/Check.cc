@@ -1,7 +1,6 @@
 #include "Check.h"
 
 #include <algorithm>
-#include <functional>
 #include <map>
 #include <set>
 #include <string_view>
@@ -47,13 +46,9 @@ bool isOrdered(Type const& type) {
   return type.kind == Type::Kind::builtin || type.kind == Type::Kind::enumeration || type.ordered;
 }
 
-// A value hashes by its only field or by what it calls its hash.
 bool isHashed(Type const& type) {
-  if (type.kind != Type::Kind::value || findMember(type, "hash")) return true;
-  size_t fields = 0;
-  for (Type const* level : lineage(type))
-    fields += std::count_if(level->members.begin(), level->members.end(), std::mem_fn(&Member::isStored));
-  return fields == 1;
+  if (type.kind == Type::Kind::wrapper) return isHashed(*type.wrapped);
+  return type.kind == Type::Kind::value ? findMember(type, "hash") != nullptr : type.name != "double";
 }
 
 class Checker {
@@ -263,7 +258,7 @@ class Checker {
     if (collection.kind == Kind::array && key.name != "U8") fail(type, collection.line, start + "U8");
     if (!key.isValue() || !isOrdered(key)) fail(type, collection.line, start + "an ordered type");
     if (!collection.tree && !isHashed(key))
-      fail(type, collection.line, start + "a type with a single field or a member 'hash', or a tree");
+      fail(type, collection.line, start + "a type with a member 'hash', or a tree");
   }
 
   void findReaction(Type const& type, Member& member) {

@@ -112,8 +112,9 @@ WrongModel const wrongModels[] = {
     {"entity A { map m [K] U8 tree }\nvalue K { arg U8 a }",
      "x.model:1: K cannot be the key of m, expected an ordered type"},
     {"entity A { map m [K] U8 }\nvalue K ordered { arg U8 a arg U8 b }",
-     "x.model:1: K cannot be the key of m, expected a type with a single field or a member 'hash', or a "
-     "tree"},
+     "x.model:1: K cannot be the key of m, expected a type with a member 'hash', or a tree"},
+    {"entity A { map m [Length] U8 }\nvalue Length : double ordered",
+     "x.model:1: Length cannot be the key of m, expected a type with a member 'hash', or a tree"},
     {"entity A { array a [U16] U8 }", "x.model:1: U16 cannot be the key of a, expected U8"},
     // Defaults, formulas, aliases, reactions.
     {"value A { arg U8 a = 300 }", "x.model:1: 300 does not fit U8, expected a whole number from 0 to 255"},

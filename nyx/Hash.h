@@ -11,8 +11,6 @@ template <class T>
 U32 hashOf(T const& key) {
   if constexpr (requires { key.hash(); })
     return key.hash();
-  else if constexpr (requires { key.value(); })
-    return hashOf(key.value());
   else
     return U32(key);
 }

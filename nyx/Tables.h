@@ -99,12 +99,9 @@ void make(void const* const* arguments, void* result) {
 // ---- Operations of values
 
 template <class T>
-constexpr bool isHashable() {
-  if constexpr (requires(T const& v) { v.value(); })
-    return isHashable<decltype(T().value())>();
-  else
-    return std::is_integral_v<T> || std::is_enum_v<T> || requires(T const& v) { v.hash(); };
-}
+concept Hashable = std::is_integral_v<T> || std::is_enum_v<T> || requires(T const& v) {
+  v.hash();
+};
 
 template <class T>
 concept Ordered = requires(T const& v) {
@@ -131,8 +128,7 @@ constexpr Operations operationsOf(Forms const& forms) {
     o.less = [](void const* a, void const* b) {
       return *static_cast<T const*>(a) < *static_cast<T const*>(b);
     };
-  if constexpr (isHashable<T>())
-    o.hash = [](void const* value) { return hashOf(*static_cast<T const*>(value)); };
+  if constexpr (Hashable<T>) o.hash = [](void const* value) { return hashOf(*static_cast<T const*>(value)); };
   o.create = [](void* at) { new (at) T(); };
   o.copy = [](void* at, void const* from) { new (at) T(*static_cast<T const*>(from)); };
   o.assign = [](void* value, void const* from) { *static_cast<T*>(value) = *static_cast<T const*>(from); };
