@@ -91,7 +91,8 @@ void AttrLog::detach(Entity& entity) {
     if (adapter->isRoot_) leave(*adapter);
     release(*adapter);
   }
-  eachChild(entity, [this](Ptr<Entity> const& child) {
+  eachChild(entity, [&](Ptr<Entity> const& child) {
+    entity.nyxAccessed();
     if (child) detach(*child);
   });
 }

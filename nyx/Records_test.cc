@@ -294,6 +294,29 @@ TEST_F(WrittenChange, OfAChild) {
   });
 }
 
+// As the change would be sent that an application has missed.
+TEST_F(Written, WhatANotificationIsRepeatedFor) {
+  Ptr<DedoduvPortLedConfig> const led =
+      new DedoduvPortLedConfig("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  led->ledColorBitsIs("red", 5);
+  join({led});
+  Record const red = open(2, 261, items("red", U32(5))), noGreen = open(2, -261, item("green"));
+  String const redKey = "red", greenKey = "green";
+  struct {
+    S32 attribute;
+    String const* key;
+    Records records;
+  } const cases[] = {
+      {261, &redKey, {red}},  {-261, &redKey, {red}}, {-261, &greenKey, {noGreen}},
+      {265, nullptr, {fixed(2, 265, item(U32(0)))}},  {-265, nullptr, {}},
+      {258, nullptr, {}},     {999, nullptr, {}},
+  };
+  for (auto const& [attribute, key, records] : cases) {
+    log->adapter(*led)->doNotification(attribute, key);
+    EXPECT_EQ(all(), records) << attribute;
+  }
+}
+
 // ---- Whole entities
 
 // The names of its type and of what that derives from, its constructor's arguments, its id.

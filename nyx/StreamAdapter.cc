@@ -105,6 +105,7 @@ StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entity
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   std::size_t const place = attributes_.place(id);
   if (place == StreamedAttrs::kNone) return;
+  if (!attributes_[place].isSingle && attribute(place).refersToEntities()) entity_->nyxAccessed();
   if ((flags_ & special) != sendEnable)
     handleSpecially(place, key);
   else
@@ -136,9 +137,10 @@ void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
 }
 
 void StreamAdapter::doNotification(AttributeId id, void const* key) {
-  if (std::size_t const place = attributes_.place(id);
-      place != StreamedAttrs::kNone && !attribute(place).is(argument))
-    nyxOnChange(id, key);
+  bool const isRemoval = S32(id) < 0;
+  std::size_t const place = attributes_.place(isRemoval ? -id : id);
+  if (place == StreamedAttrs::kNone || attribute(place).is(argument)) return;
+  if (!isRemoval || attribute(place).isCollection()) nyxOnChange(attribute(place).id, key);
 }
 
 // ---- Records
@@ -196,7 +198,6 @@ StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const
   }
   if (!mayWrite()) return Outcome::full;
   if (a.refersToEntities() && value) {
-    entity_->nyxAccessed();
     auto const id = log_->reference(static_cast<Ptr<Entity> const*>(value)->get());
     if (!id) return Outcome::waits;
     if (!*id) value = nullptr;  // what it refers to has left its tree
@@ -237,7 +238,6 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
 StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
   if (!mayWrite()) return Outcome::full;
-  entity_->nyxAccessed();
   Entity* const child = this->child(a, key);
   if (!child || takeOwed(place, key)) putRemoval(place, key);
   if (!child) return Outcome::sent;
@@ -277,7 +277,7 @@ StreamAdapter::Outcome StreamAdapter::writeText(std::size_t place, void const* k
     bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->aborts.any() || !(flags_ & deferred));
     if (isBusy || log_->roomLeft() < kBlock) return Outcome::full;
   }
-  entity_->nyxAccessed();
+  if (!key) entity_->nyxAccessed();
   if (putPiece(all)) return Outcome::sent;
   flowOut().text = std::move(all);
   return isPassing() && log_->continueFlowOut() && continueText() ? Outcome::sent : Outcome::full;
@@ -448,6 +448,7 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   AttributeId unfinished = 0;
   for (std::size_t place = attributes_.firstFrom(from); place < attributes_.size(); ++place) {
     if (!flowOut_->marked[place]) continue;
+    if (attribute(place).kind == AttrKind::child) entity_->nyxAccessed();
     if (attribute(place).isCollection())
       passCollection(place);
     else
@@ -474,7 +475,7 @@ void StreamAdapter::passCollection(std::size_t place) {
     auto const next = key ? t->dirty.upper_bound(*key) : t->dirty.begin();
     if (next == t->dirty.end()) break;
     key.emplace(*next);
-    if (attribute(place).refersToEntities()) entity_->nyxAccessed();
+    entity_->nyxAccessed();
     write(place, key->get());
     if (!log_->mayGoOn()) return;
   }

@@ -129,7 +129,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   // ---- Sending
 
-  // Sends an attribute, or an element of a collection, as for a change.
+  // Sends an attribute, or an element of a collection, as for a change. An element's id may be negated.
   void doNotification(AttributeId id, void const* key = nullptr);
   // Sends the whole state of the entity.
   void doThis();

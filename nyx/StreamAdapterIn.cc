@@ -181,6 +181,7 @@ void StreamAdapter::applyElement(std::size_t place, In& in) {
   read(a.type, value.get(), in);
   if (hasOwnKey) readKey(a, value.get(), key);
   void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
+  if (a.refersToEntities()) entity_->nyxAccessed();
   apply(a.set, arguments, place, key.get());
 }
 
@@ -212,6 +213,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? arguments[0] : nullptr;
   Entity* const present = child(a, key);
+  if (key) entity_->nyxAccessed();
   childId_ = in.nextIdFor(present);
   CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, values, childId_);
   Applying applying(*this, place, key);
@@ -226,6 +228,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
     create();
   }
   if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
+    if (!key) entity_->nyxAccessed();
     // A single child under another id has been replaced by one that looks the same.
     if (!key && again.hasOtherId(childId_)) {
       a.remove(entity_, &key, nullptr);
