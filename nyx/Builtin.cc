@@ -76,9 +76,6 @@ constinit NyxType const PtrInterface::nyxType{.kind = TypeKind::counted,
                                               .operations = kReferenceOperations,
                                               .objectSize = sizeof(PtrInterface)};
 
-static void hasAttrLogInterface(void*, void const* const*, void* result) {
-  *static_cast<bool*>(result) = true;
-}
 constinit NyxAttr const Entity::nyxAttributes[] = {
     {.name = "name",
      .id = 130,
@@ -91,7 +88,7 @@ constinit NyxAttr const Entity::nyxAttributes[] = {
      .kind = AttrKind::function,
      .traits = virtualMutators,
      .type = typeOf<bool>(),
-     .get = hasAttrLogInterface},
+     .get = call<&Entity::nyxHasAttrLogInterface>},
 };
 constinit NyxType const Entity::nyxType{.kind = TypeKind::entity,
                                         .nameSpace = "Nyx",

@@ -27,7 +27,9 @@ Dir::~Dir() { std::erase(dirs(), this); }
 Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
   NyxType const* type = NyxType::type(typeName);
   if (!type) throwRangeException("no type of root entities has the name " + typeName.str());
-  return type->newEntity(name, this);
+  Ptr<Entity> const entity = type->newEntity(name, this);
+  entityIs(entity);
+  return entity;
 }
 
 void Dir::entityIs(ValidPtr<Entity> const& entity) {

@@ -29,6 +29,7 @@ class Entity : public PtrInterface {
   // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
   String8 fullName() const;
   String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
+  bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
 
   U32 version() const { return version_; }    // counts the changes
   U32 accesses() const { return accesses_; }  // counts the reads of attributes

@@ -405,6 +405,8 @@ TEST(TypeObject, MakesEntities) {
 TEST(TypeObject, MakesRootsByName) {
   Ptr<Nyx::Dir> const dir = new Nyx::Dir;
   Ptr<Nyx::Entity> const made = NyxType::type("Hardware::Diradu::Config")->newEntity("sys", dir.get());
+  EXPECT_TRUE(dir->entities().empty());
+  dir->entityIs(made);
   EXPECT_EQ(dir->entity<Config>("sys"), made);
   View const found = Config::_fwkType()->genericIf("'sys'", false);
   EXPECT_EQ(found->as<Config>(), made.get());

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "nyx/Dir.h"
+#include "nyx/Entity.h"
 #include "nyx/Error.h"
 #include "nyx/Introspection.h"
 
@@ -19,12 +19,11 @@ std::vector<NyxType const*> const& NyxType::derivedTypes() const {
   return IntrospectionReactor::global().type(*this).derivedTypes;
 }
 
-Ptr<Entity> NyxType::newEntity(Name const& name, Dir* dir) const {
+Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
   if (!isRoot) throwRangeException("no type of root entities has the name " + fullName());
   Ptr<Entity> entity;
   void const* arguments[] = {&name};
   make(arguments, &entity);
-  if (dir) dir->entityIs(entity);
   return entity;
 }
 

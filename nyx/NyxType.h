@@ -136,8 +136,8 @@ class NyxType {
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);
-  // An entity of a root type, made from its name alone. A directory that is given holds it.
-  Ptr<Entity> newEntity(Name const& name, Dir* dir = nullptr) const;
+  // An entity of a root type, made from its name alone. The directory that it is for takes it in by itself.
+  Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
 
   // Views. From a value's address (null: the default value), from its text form, from a List of constructor
   // arguments (of values, and of entities that have a factory), and of an object as one of this type.
