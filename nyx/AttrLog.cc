@@ -184,7 +184,7 @@ void StreamAdapter::doSerializeOrphan() {
 
 // ---- Passes
 
-U32 AttrLog::events() const { return idsGiven_ + Entity::orphanCount(); }
+U32 AttrLog::events() const { return idsGiven_ + Entity::leftTreeCount(); }
 
 bool AttrLog::mayGoOn() {
   if (recordsSeen_ != out_->count()) {
@@ -325,7 +325,7 @@ void AttrLog::endRoot(U64 id) {
   if (found == adapters_.end()) return;
   Ptr<Entity> const entity = found->second->entity();
   if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
-  detach(*entity);
+  entity->leaveTree();
   arrivals_->entityDel(entity);
 }
 
@@ -372,7 +372,10 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   }
   Ptr<Entity> entity;
   type.make(arguments.data(), &entity);
-  if (replaced) arrivals_->entityDel(replaced);
+  if (replaced) {
+    replaced->leaveTree();
+    arrivals_->entityDel(replaced);
+  }
   attach(*entity, rootFlags(), id);
   arrivals_->entityIs(entity);
 }

@@ -140,23 +140,27 @@ Name Entity::NotifieeConst::name() const { return notifier_ ? notifier_->name() 
 
 void orphan(Entity& child) { child.parentIs(nullptr); }
 
-static U32 orphans = 0;
-U32 Entity::orphanCount() { return orphans; }
-
 void Entity::parentIs(Entity* parent) {
   if (parent == parent_) return;
   parent_ = parent;
   handleParent();
-  if (parent) return;
-  ++orphans;
-  // The peers' trees do not have it any more: its adapters take themselves off.
+  if (!parent) leaveTree();
+}
+
+static U32 leftTree = 0;
+U32 Entity::leftTreeCount() { return leftTree; }
+
+// The stream adapters take themselves off their logs.
+void Entity::leaveTree() {
+  hasLeftTree_ = true;
+  ++leftTree;
   while (firstReactor_ && firstReactor_->isStreamAdapter()) Ptr<NotifieeConst>(firstReactor_)->onParent();
 }
 
 bool Entity::hasLeftTree() const {
   Entity const* top = this;
   while (top->parent_) top = top->parent_;
-  return top->parentAttrId_;  // it had a parent once
+  return top->hasLeftTree_;
 }
 
 // At the end of an entity there is nobody who could take an exception of its reactors.

@@ -36,10 +36,11 @@ class Entity : public PtrInterface {
 
   // The stream adapter that the entity has on that attribute log.
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
-  // Whether the entity, or something above it, has lost its parent.
-  bool hasLeftTree() const;
-  // How many entities of the process have lost their parent so far.
-  static U32 orphanCount();
+  // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
+  // more, and the peers get null for references to it.
+  void leaveTree();
+  bool hasLeftTree() const;    // the entity, or something above it
+  static U32 leftTreeCount();  // of all entities of the process so far
 
   // Tells the reactors that the last reference has gone.
   void zeroReferencesIs(bool);
@@ -119,7 +120,8 @@ class Entity : public PtrInterface {
 
   static NyxAttr const nyxAttributes[];
 
-  AttributeId parentAttrId_ = 0;
+  AttributeId parentAttrId_ : 31 = 0;
+  U32 hasLeftTree_ : 1 = false;
   Name name_;
   Entity* parent_ = nullptr;
   U32 version_ = 0;

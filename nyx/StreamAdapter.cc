@@ -125,6 +125,7 @@ void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
   if ((flags_ & reactorActive) && isApplied(place, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
     if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
+    if (flowIn_ || flowOut_) received(place, key);
   } else if ((flags_ & createdAgain) && expected_[place]) {
     expected_.reset(place);
   } else if (isSilent()) {
@@ -280,7 +281,7 @@ StreamAdapter::Outcome StreamAdapter::writeText(std::size_t place, void const* k
   if (!key) entity_->nyxAccessed();
   if (putPiece(all)) return Outcome::sent;
   flowOut().text = std::move(all);
-  return isPassing() && log_->continueFlowOut() && continueText() ? Outcome::sent : Outcome::full;
+  return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
 }
 
 // Whether it was the last one.
@@ -307,7 +308,7 @@ bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
 
 bool StreamAdapter::continueText() {
   while (!putPiece(*flowOut_->text))
-    if (!log_->continueFlowOut()) return false;
+    if (!log_->mayGoOn()) return false;
   FlowOut::TextUnderWay const done = *std::exchange(flowOut_->text, std::nullopt);
   unmark(done.place, done.key ? &*done.key : nullptr);
   return true;
@@ -377,8 +378,8 @@ void StreamAdapter::mark(std::size_t place, void const* key, Outcome why) {
       t.dirty.emplace(*a.keyType, key);
     else if (t.stage == Transfer::synced)
       t.stage = Transfer::unsent;
-    else if (t.bookmark && a.keyType->operations.less(key, t.bookmark->get()))
-      t.bookmark.emplace(*a.keyType, key), t.isBehind = false;
+    else if (t.bookmark && !a.keyType->operations.less(t.bookmark->get(), key))
+      *t.bookmark = key, t.isBehind = false;
     if (owesRemoval) t.owed.emplace(*a.keyType, key);
     settle(place);
   }

@@ -119,14 +119,12 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
 
 // Lets a mutator do what the peer has told.
 void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_t place, void const* key) {
-  {
-    Applying const applying(*this, place, key);
-    mutator(entity_, arguments, nullptr);
-  }
-  if (flowIn_ || flowOut_) received(place, key);
+  Applying const applying(*this, place, key);
+  mutator(entity_, arguments, nullptr);
+  if (flags_ & reactorActive) received(place, key);  // it was so already, and nobody has been told
 }
 
-// The peer's word is the newer one.
+// The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
 void StreamAdapter::received(std::size_t place, void const* key) {
   if (flowIn_)
     if (auto const at = flowIn_->marked.find(place); at != flowIn_->marked.end() && key)
@@ -237,7 +235,6 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
       nyxOnChange(a.id, key);
     }
   }
-  received(place, key);
 }
 
 void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id) {
