@@ -1,0 +1,40 @@
+#pragma once
+
+#include <set>
+
+#include "nyx/Reflection.h"
+#include "nyx/mirror/Link.h"
+
+namespace Nyx::Mirror {
+
+// Compares what the two ends of a connection hold, through views. Any difference is a Failure.
+//
+// What refers to an entity that is not on the log has to wait for it, and may differ until then.
+class Comparison {
+ public:
+  // When both ends have made changes, a reference may have crossed the removal of its entity. It is refused
+  // then, and a collection keeps what it had under the key.
+  Comparison(Link const& link, bool mayCross) : link_(link), mayCross_(mayCross) {}
+
+  // The end that has joined the roots holds the originals.
+  void compareRoots(int side, std::vector<Ptr<Entity>> const& roots);
+  // Fails when anything else is on the log.
+  void findLeftEntities() const;
+  bool hasWaiting() const { return hasWaiting_; }
+
+ private:
+  void compare(Entity& original, Entity& copy);
+  // False when either has to wait.
+  bool compare(NyxAttr const& a, std::string const& place, Ptr<GenericIf> const& original,
+               Ptr<GenericIf> const& copy);
+  std::string text(Ptr<GenericIf> const& held, int side) const;
+  void findLeftWork(Entity const& entity, int side, bool mayWait) const;
+
+  Link const& link_;
+  bool const mayCross_;
+  int side_ = 0;            // that holds the originals
+  std::set<U64> compared_;  // ids as the first end has them
+  bool hasWaiting_ = false;
+};
+
+}  // namespace Nyx::Mirror

@@ -1,0 +1,208 @@
+#include "nyx/mirror/RandomTree.h"
+
+#include <deque>
+
+#include "nyx/Error.h"
+#include "nyx/Text.h"
+
+namespace Nyx::Mirror {
+
+namespace {
+
+std::vector<NyxType const*> const& entityTypes() {
+  static auto const all = [] {
+    std::vector<NyxType const*> types;
+    for (Module const* module : kModules)
+      for (NyxType const* type : module->types)
+        if (type->kind == TypeKind::entity && type->make) types.push_back(type);
+    return types;
+  }();
+  return all;
+}
+
+bool owns(NyxType const& owner, NyxType const& type) {
+  bool result = false;
+  owner.eachAttribute([&](NyxAttr const& a) { result |= a.ownsEntities() && a.type.isA(type); });
+  return result;
+}
+
+// Entities that hold nobody can be referred to from anywhere: no circle keeps them alive.
+bool holdsOthers(Entity const& entity) {
+  bool result = false;
+  entity.fwkType()->eachAttribute([&](NyxAttr const& a) { result |= a.type.kind == TypeKind::entity; });
+  return result;
+}
+
+std::string printed(Value const& value) {
+  std::string text;
+  value.type().operations.print(value.type(), value.get(), text);
+  return text.size() < 60 ? text : text.substr(0, 20) + "... (" + std::to_string(text.size()) + ")";
+}
+
+}  // namespace
+
+void collect(Ptr<Entity> const& entity, Entities& all) {
+  all.push_back(entity);
+  entity->fwkType()->eachAttribute([&](NyxAttr const& a) {
+    if (!a.ownsEntities()) return;
+    void* const held = a.field(entity.get());
+    if (!a.isCollection()) {
+      if (auto const& child = *static_cast<Ptr<Entity> const*>(held)) collect(child, all);
+      return;
+    }
+    auto const& children = *static_cast<Collection const*>(held);
+    for (auto at = children.first(); at; at = children.behind(at.key))
+      collect(*static_cast<Ptr<Entity> const*>(at.value), all);
+  });
+}
+
+// ---- Cast
+
+Cast::Cast(Random& random) : seed_(random.seed()), hasFewAttributes_(!random.oneIn(4)) {
+  roots_.push_back(random.of(entityTypes()));
+  for (std::size_t i = 0; i < roots_.size(); ++i) addOwners(*roots_[i], random);
+}
+
+void Cast::addOwners(NyxType const& type, Random& random) {
+  type.eachAttribute([&](NyxAttr const& a) {
+    if (a.ownsEntities()) return addOwners(a.type, random);
+    if (!a.isStored() || !a.refersToEntities() || random.oneIn(2)) return;
+    std::vector<NyxType const*> owners;
+    for (NyxType const* t : entityTypes())
+      if (t->isA(a.type) || owns(*t, a.type)) owners.push_back(t);
+    NyxType const* const owner = random.of(owners);
+    if (std::find(roots_.begin(), roots_.end(), owner) == roots_.end()) roots_.push_back(owner);
+  });
+}
+
+std::vector<NyxAttr const*> const& Cast::attributes(NyxType const& type) {
+  auto const [found, isNew] = attributes_.try_emplace(&type);
+  std::vector<NyxAttr const*>& chosen = found->second;
+  if (!isNew) return chosen;
+  Random random(seed_ + String8(type.fullName()).hash());
+  std::vector<NyxAttr const*> alike;  // single values: many types have dozens
+  type.eachAttribute([&](NyxAttr const& a) {
+    if (a.notifies()) (a.kind == AttrKind::value ? alike : chosen).push_back(&a);
+  });
+  for (int i = 0; i < 3 && !alike.empty(); ++i) chosen.push_back(random.of(alike));
+  while (hasFewAttributes_ && chosen.size() > 4) chosen.erase(chosen.begin() + random.below(chosen.size()));
+  return chosen;
+}
+
+// ---- Values
+
+Value Change::value(NyxType const& type) {
+  Value value(type);
+  fill(type, value.get());
+  return value;
+}
+
+// Mostly the same, so that entities are made once more rather than replaced.
+Value Change::argument(NyxType const& type) { return random_.oneIn(3) ? value(type) : Value(type); }
+
+void Change::fill(NyxType const& type, void* value) {
+  if (type.kind == TypeKind::entity) {
+    *static_cast<Ptr<Entity>*>(value) = reference(type);
+    return;
+  }
+  std::vector<NyxAttr const*> fields;
+  type.eachAttribute([&](NyxAttr const& a) {
+    if (a.isStored()) fields.push_back(&a);
+  });
+  if (fields.size() > 1)
+    for (NyxAttr const* field : fields) fill(field->type, field->field(value));
+  else
+    parseWhole(type, value, text(fields.empty() ? type : fields[0]->type));
+}
+
+// One of few, in its text form.
+std::string Change::text(NyxType const& type) {
+  std::string text;
+  if (type.kind == TypeKind::enumeration)
+    printQuoted(type.enumerators[random_.below(type.enumerators.size())], text);
+  else if (&type == &typeOf<String8>() || &type == &typeOf<Name>())
+    printQuoted(std::string(random_.below(3), 'a' + random_.below(2)), text);
+  else if (&type == &typeOf<bool>())
+    text = random_.oneIn(2) ? "True" : "False";
+  else
+    text = std::to_string(random_.below(4));
+  return text;
+}
+
+Ptr<Entity> Change::reference(NyxType const& type) {
+  Entities fitting;
+  for (Ptr<Entity> const& e : known_)
+    if (e->fwkType()->isA(type) && !(&type == &Entity::nyxType && holdsOthers(*e))) fitting.push_back(e);
+  return fitting.empty() || random_.oneIn(4) ? nullptr : random_.of(fitting);
+}
+
+// ---- Changes
+
+Ptr<Entity> Change::root(NyxType const& type) {
+  std::deque<Value> values;
+  if (type.isNamed) values.push_back(value(typeOf<Name>()));
+  type.eachArgument([&](NyxAttr const& a) { values.push_back(argument(a.type)); });
+  std::vector<void const*> arguments;
+  for (Value const& v : values) arguments.push_back(v.get());
+  Ptr<Entity> root;
+  type.make(arguments.data(), &root);
+  return root;
+}
+
+void Change::apply(Entity& entity, NyxAttr const& a) {
+  if (a.remove && random_.oneIn(3))
+    remove(entity, a);
+  else
+    set(entity, a);
+}
+
+void Change::set(Entity& entity, NyxAttr const& a) {
+  std::deque<Value> values;
+  if (a.isCollection() && !a.keyAttribute) values.push_back(value(*a.keyType));
+  if (a.ownsEntities())
+    eachCreatorArgument(a, [&](CreatorArgument const& argument) {
+      bool const isKey = a.isCollection() && values.empty();
+      values.push_back(isKey ? value(argument.type) : this->argument(argument.type));
+    });
+  else
+    values.push_back(value(a.type));
+  if (&a.type == &typeOf<String8>() && random_.oneIn(3)) {
+    String8 const longer(std::string(random_.below(longestText_), 'a' + random_.below(26)));
+    values.back() = &longer;
+  }
+
+  std::vector<void const*> arguments;
+  std::string told;
+  for (Value const& v : values) {
+    arguments.push_back(v.get());
+    if (tell) told += ' ' + printed(v);
+  }
+  if (tell) tell(entity.fullName().str() + "." + a.name + " :=" + told);
+  try {
+    a.set(&entity, arguments.data(), nullptr);
+  } catch (NameInUseException const&) {
+    a.remove(&entity, arguments.data(), nullptr);
+    a.set(&entity, arguments.data(), nullptr);
+  }
+}
+
+void Change::remove(Entity& entity, NyxAttr const& a) {
+  if (!a.isCollection()) {
+    if (tell) tell(entity.fullName().str() + "." + a.name + " removed");
+    return a.remove(&entity, nullptr, nullptr);
+  }
+  auto const& elements = *static_cast<Collection const*>(a.field(&entity));
+  std::deque<Value> keys;
+  for (auto at = elements.first(); at; at = elements.behind(at.key)) keys.emplace_back(*a.keyType, at.key);
+  if (keys.empty()) return;
+  bool const all = random_.oneIn(4);
+  std::size_t const one = random_.below(keys.size());
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    if (!all && i != one) continue;
+    if (tell) tell(entity.fullName().str() + "." + a.name + " without " + printed(keys[i]));
+    void const* const key = keys[i].get();
+    a.remove(&entity, &key, nullptr);
+  }
+}
+
+}  // namespace Nyx::Mirror

@@ -1,0 +1,77 @@
+// Random entities, values and changes for every type of the model, made from the tables of the types.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <random>
+
+#include "nyx/Entity.h"
+
+namespace Nyx::Mirror {
+
+class Random {
+ public:
+  explicit Random(U64 seed) : engine_(seed) {}
+  U32 below(U32 count) { return engine_() % count; }
+  bool oneIn(U32 count) { return below(count) == 0; }
+  U64 seed() { return engine_(); }
+  template <class C>
+  auto& of(C&& all) {
+    return all[below(all.size())];
+  }
+
+ private:
+  std::mt19937_64 engine_;
+};
+
+using Entities = std::vector<Ptr<Entity>>;
+// Adds an entity and all below it, owners first.
+void collect(Ptr<Entity> const& entity, Entities& all);
+
+// The types that one history is about. Drawn evenly over all types, hardly two entities would ever have to do
+// with each other: so there is one type that owns things, and with it owners of what it refers to.
+class Cast {
+ public:
+  explicit Cast(Random& random);
+
+  std::vector<NyxType const*> const& roots() const { return roots_; }
+  // The attributes that change: few, so that changes meet.
+  std::vector<NyxAttr const*> const& attributes(NyxType const& type);
+
+ private:
+  void addOwners(NyxType const& type, Random& random);
+
+  std::vector<NyxType const*> roots_;
+  std::map<NyxType const*, std::vector<NyxAttr const*>> attributes_;
+  U64 const seed_;
+  bool const hasFewAttributes_;
+};
+
+// Draws what one change needs.
+class Change {
+ public:
+  // References lead to one of the given entities.
+  Change(Random& random, Entities const& known, std::size_t longestText)
+      : random_(random), known_(known), longestText_(longestText) {}
+
+  Ptr<Entity> root(NyxType const& type);
+  // Sets, creates or removes something. The mutators may refuse it.
+  void apply(Entity& entity, NyxAttr const& attribute);
+
+  std::function<void(std::string const&)> tell;
+
+ private:
+  Value value(NyxType const& type);
+  Value argument(NyxType const& type);
+  void fill(NyxType const& type, void* value);
+  std::string text(NyxType const& type);
+  Ptr<Entity> reference(NyxType const& type);
+  void set(Entity& entity, NyxAttr const& attribute);
+  void remove(Entity& entity, NyxAttr const& attribute);
+
+  Random& random_;
+  Entities const& known_;
+  std::size_t longestText_;
+};
+
+}  // namespace Nyx::Mirror

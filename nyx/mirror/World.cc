@@ -1,0 +1,298 @@
+#include "nyx/mirror/World.h"
+
+#include "nyx/Error.h"
+#include "nyx/mirror/Comparison.h"
+
+namespace Nyx::Mirror {
+
+// ---- Histories
+
+History historyOf(U64 seed) {
+  Random random(seed);
+  History history{random.seed(), {}};
+  int const often = random.oneIn(2) ? 5 : 1;
+  std::vector<Step::Kind> kinds;
+  for (auto [kind, times] : {std::pair(Step::change, 200),
+                             {Step::create, 10},
+                             {Step::join, 10},
+                             {Step::leave, often},
+                             {Step::end, often},
+                             {Step::react, 2 * often},
+                             {Step::send, 60},
+                             {Step::run, 80},
+                             {Step::again, often},
+                             {Step::forget, often},
+                             {Step::reconnect, often},
+                             {Step::settle, 5}})
+    kinds.insert(kinds.end(), times, kind);
+  for (int side = 0; side < 2; ++side) history.steps.push_back({Step::create, side, random.seed()});
+  for (int n = 5 + random.below(120); n--;)
+    history.steps.push_back({random.of(kinds), int(random.below(2)), random.seed()});
+  return history;
+}
+
+std::string failureOf(History const& history, Tell tell) {
+  try {
+    World world(history.seed, std::move(tell));
+    for (Step const& step : history.steps) world.run(step);
+    world.settle();
+    world.joinAll();
+    world.settle();
+    return "";
+  } catch (Failure const& failure) {
+    return failure.what;
+  } catch (std::exception const& error) {
+    return std::string("an error comes out: ") + error.what();
+  }
+}
+
+// ---- Reactors
+
+// Answers the first changes of an entity with others.
+class World::Reaction : public Entity::NotifieeConst {
+ public:
+  Reaction(World& world, int side, Entity const& entity, U64 seed)
+      : world_(world), side_(side), random_(seed) {
+    isWeakReferenceIs(true);
+    notifierIs(&entity);
+    isRegisteredNotifieeIs(true);
+  }
+
+ private:
+  void nyxOnChange(AttributeId, void const*) override {
+    if (!answers_ || !world_.mayChange(side_)) return;
+    --answers_;
+    if (world_.tell_) world_.tell_("  a reactor answers");
+    world_.change(side_, random_);
+  }
+
+  World& world_;
+  int const side_;
+  Random random_;
+  int answers_ = 3;
+};
+
+// Joins what arrives in a directory to a further log.
+class World::Forwarder : public Dir::NotifieeConst {
+ public:
+  Forwarder(Ptr<Dir> const& from, Ptr<AttrLog> const& to) : to_(to) {
+    notifierIs(from);
+    isRegisteredNotifieeIs(true);
+  }
+
+ private:
+  void onEntity(Ptr<Entity> const& entity) override {
+    if (!entity->hasLeftTree()) to_->join(entity);
+  }
+  Ptr<AttrLog> to_;
+};
+
+// ---- The world
+
+World::World(U64 seed, Tell tell)
+    : tell_(std::move(tell)), random_(seed), cast_(random_), record_(random_.oneIn(2) ? 64 : 256) {
+  links_.emplace_back('A', tell_);
+  connect(links_[0]);
+  if (!random_.oneIn(4)) return;
+  links_.emplace_back('B', tell_);
+  connect(links_[1]);
+  links_[1].ends[1].mayWrite = false;
+  forwarder_ = new Forwarder(links_[0].ends[1].arrivals, links_[1].ends[0].log);
+}
+
+void World::tell(int side, std::string const& text) const {
+  if (tell_) tell_(links_[0].ends[side].name + ": " + text);
+}
+
+void World::connect(Link& link) {
+  Link::Options options;
+  options.isDirect = random_.oneIn(4);
+  options.recordsOfPass = random_.of(std::vector{1, 2, 5, 1000000});
+  options.log.maxMessageSize = record_;
+  options.log.capacity = record_ * (random_.oneIn(4) ? 1000 : 1 + random_.below(4));
+  options.log.isDeferred = random_.oneIn(2);
+  options.log.alwaysDefer = random_.oneIn(2);
+  options.log.onRefused = [this](std::exception const& error) {
+    if (tell_) tell_(std::string("  refused: ") + error.what());
+    if (!(writer_ >= Writer::eachItsOwn)) refused_ = error.what();
+  };
+  link.connect(options);
+}
+
+void World::writerIs(Writer writer) {
+  writer_ = writer;
+  for (int side = 0; side < 2; ++side) links_[0].ends[side].mayWrite = mayChange(side);
+  if (tell_)
+    tell_(std::string("changes come from ") +
+          std::array{"A", "B", "each in its own trees", "everywhere"}[int(writer)]);
+}
+
+// ---- Entities
+
+Entities World::own(int side) const {
+  Entities all;
+  for (Ptr<Entity> const& root : roots_[side]) collect(root, all);
+  return all;
+}
+
+Entities World::known(int side) const {
+  Entities all = own(side);
+  for (Ptr<Entity> const& root : links_[0].ends[side].arrivals->entities()) collect(root, all);
+  return all;
+}
+
+void World::create(int side, Random& random) {
+  NyxType const& type = *(random.oneIn(2) ? cast_.roots()[0] : random.of(cast_.roots()));
+  Ptr<Entity> const root = Change(random, known(side), 0).root(type);
+  tell(side, "a new " + type.fullName() + ' ' + root->fullName().str());
+  roots_[side].push_back(root);
+  if (!random.oneIn(3)) join(side, root);
+}
+
+void World::join(int side, Ptr<Entity> const& root) {
+  tell(side, "joins " + root->fullName().str());
+  links_[0].ends[side].log->join(root);
+  if (side && links_.size() > 1) links_[1].ends[0].log->join(root);
+}
+
+void World::joinAll() {
+  if (hasWaiting_) reactions_.clear();  // marks of one side in the trees of the other may go out now
+  writerIs(Writer::eachItsOwn);
+  for (int side = 0; side < 2; ++side)
+    for (Ptr<Entity> const& root : roots_[side]) join(side, root);
+}
+
+void World::leave(int side, Ptr<Entity> const& root) {
+  tell(side, "takes off " + root->fullName().str());
+  Entities all;
+  collect(root, all);
+  for (Link& link : links_) {
+    if (&link != &links_[0] && !side) break;
+    End& end = link.ends[&link == &links_[0] ? side : 0];
+    for (Ptr<Entity> const& entity : all) end.takenOff.insert(entity.get());
+    end.log->leave(root);
+  }
+}
+
+// Lets go of a root that nobody else holds.
+void World::end(int side, Random& random) {
+  std::size_t const i = random.below(roots_[side].size());
+  if (roots_[side][i]->references() > 1) return;
+  tell(side, "ends " + roots_[side][i]->fullName().str());
+  Ptr<Entity> const last = roots_[side][i];  // its reactors look for entities
+  roots_[side].erase(roots_[side].begin() + i);
+}
+
+void World::change(int side, Random& random) {
+  Entities const known = this->known(side), mine = writer_ == Writer::eachItsOwn ? own(side) : known;
+  if (mine.empty()) return;
+  Ptr<Entity> const entity = random.of(mine);
+  auto const& attributes = cast_.attributes(*entity->fwkType());
+  if (attributes.empty()) return;
+  Change change(random, known, 4 * record_);
+  if (tell_) change.tell = [&](std::string const& text) { tell(side, text); };
+  try {
+    change.apply(*entity, *random.of(attributes));
+  } catch (RangeException const&) {      // a value that the entity refuses
+  } catch (NameInUseException const&) {  // a reactor was faster
+  }
+}
+
+// ---- Steps
+
+void World::run(Step const& step) {
+  Random random(step.seed);
+  Link& link = random.of(links_);
+  int const side = mayChange(step.side) ? step.side : !step.side;
+  AttrLog const& log = *links_[0].ends[side].log;
+  Entities& roots = roots_[side];
+  switch (step.kind) {
+    case Step::change:
+      change(side, random);
+      break;
+    case Step::create:
+      create(side, random);
+      break;
+    case Step::join:
+      if (!roots.empty()) join(side, random.of(roots));
+      break;
+    case Step::leave:
+      if (!roots.empty()) leave(side, random.of(roots));
+      break;
+    case Step::end:
+      if (!roots.empty()) end(side, random);
+      break;
+    case Step::react:
+      if (Entities const all = known(side); !all.empty())
+        reactions_.push_back(new Reaction(*this, side, *random.of(all), random.seed()));
+      break;
+    case Step::send:
+      link.send(step.side, random.below(4 * record_));
+      break;
+    case Step::run:
+      link.run(step.side);
+      break;
+    case Step::again:
+      if (Entities const all = own(side); !all.empty())
+        if (StreamAdapter* const adapter = log.adapter(*random.of(all))) adapter->doThis();
+      break;
+    case Step::forget:
+      for (Ptr<Entity> const& entity : known(side))
+        if (StreamAdapter* const adapter = log.adapter(*entity)) adapter->freeResyncState();
+      break;
+    case Step::reconnect:
+      reconnect();
+      break;
+    case Step::settle:
+      settle();
+      if (!hasWaiting_) writerIs(Writer(random.below(4)));
+      break;
+  }
+  for (Link& each : links_) each.check();
+  if (!refused_.empty()) throw Failure{"refused: " + refused_};
+}
+
+// Each side tells the other all that it had joined.
+void World::reconnect() {
+  if (tell_) tell_("A and B connect again");
+  Entities joined[2];
+  for (int side = 0; side < 2; ++side)
+    for (Ptr<Entity> const& root : roots_[side])
+      if (root->nyxStreamAdapter(*links_[0].ends[side].log)) joined[side].push_back(root);
+  connect(links_[0]);
+  writerIs(Writer::eachItsOwn);
+  for (int side = 0; side < 2; ++side)
+    for (Ptr<Entity> const& root : joined[side]) links_[0].ends[side].log->join(root);
+}
+
+void World::drain() {
+  for (int round = 0; round < 20000; ++round) {
+    bool hasMoved = false;
+    for (Link& link : links_)
+      for (int side = 0; side < 2; ++side) {
+        hasMoved |= link.run(side) || link.ends[side].log->hasOutput();
+        link.send(side, 1 + round * 7 % (4 * record_));
+      }
+    if (!hasMoved) return;
+  }
+  throw Failure{"it never comes to rest"};
+}
+
+void World::settle() {
+  if (writer_ == Writer::anybody) reconnect();  // where both have written, they agree from then on
+  if (tell_) tell_("all arrives");
+  drain();
+  if (tell_) tell_("all has arrived");
+  Comparison first(links_[0], writer_ == Writer::eachItsOwn);
+  for (int side = 0; side < 2; ++side) first.compareRoots(side, roots_[side]);
+  first.findLeftEntities();
+  hasWaiting_ = first.hasWaiting();
+  if (links_.size() == 1) return;
+  Comparison second(links_[1], false);
+  Entities all = roots_[1];
+  for (Ptr<Entity> const& root : links_[0].ends[1].arrivals->entities()) all.push_back(root);
+  second.compareRoots(0, all);
+  second.findLeftEntities();
+}
+
+}  // namespace Nyx::Mirror

@@ -1,0 +1,69 @@
+// Random histories of two processes that mirror their trees over an attribute log, now and then with a third
+// one behind the second. Whatever has happened on the way: once all has arrived, they hold the same.
+#pragma once
+
+#include "nyx/mirror/Link.h"
+#include "nyx/mirror/RandomTree.h"
+
+namespace Nyx::Mirror {
+
+struct Step {
+  enum Kind { change, create, join, leave, end, react, send, run, again, forget, reconnect, settle };
+  Kind kind;
+  int side;
+  U64 seed;  // for all that the step draws
+};
+
+struct History {
+  U64 seed;  // for the types and the options of the logs
+  std::vector<Step> steps;
+};
+History historyOf(U64 seed);
+
+// Plays a history. Empty when all goes well.
+std::string failureOf(History const& history, Tell tell = nullptr);
+
+class World {
+ public:
+  World(U64 seed, Tell tell);
+
+  void run(Step const& step);
+  // Lets everything arrive and compares.
+  void settle();
+  void joinAll();
+
+ private:
+  class Reaction;
+  class Forwarder;
+  // Who makes changes: one side everywhere, both each in what it has joined, or both everywhere.
+  enum class Writer { a, b, eachItsOwn, anybody };
+
+  void connect(Link& link);
+  void writerIs(Writer writer);
+  bool mayChange(int side) const { return writer_ >= Writer::eachItsOwn || int(writer_) == side; }
+
+  Entities own(int side) const;
+  Entities known(int side) const;
+  void create(int side, Random& random);
+  void join(int side, Ptr<Entity> const& root);
+  void leave(int side, Ptr<Entity> const& root);
+  void end(int side, Random& random);
+  void change(int side, Random& random);
+  void reconnect();
+  void drain();
+  void tell(int side, std::string const& text) const;
+
+  Tell tell_;
+  Random random_;
+  Cast cast_;
+  std::size_t const record_;  // the most bytes of one
+  Writer writer_ = Writer::eachItsOwn;
+  bool hasWaiting_ = false;
+  std::string refused_;
+  std::vector<Link> links_;  // from A to B, perhaps from B to C
+  Entities roots_[2];
+  Ptr<Forwarder> forwarder_;
+  std::vector<Ptr<Reaction>> reactions_;
+};
+
+}  // namespace Nyx::Mirror
