@@ -26,14 +26,14 @@ bool TextReader::accept(std::string_view token) {
 }
 
 void TextReader::need(std::string_view token) {
+  String8::IteratorConst at = it_;
   for (char c : token) {
     if (c == ' ')
-      skipBlanks();
-    else if (startsWith(c))
-      ++it_;
-    else
+      while (at != end_ && isBlank(*at)) ++at;
+    else if (at == end_ || *at++ != c)
       refuse('"' + std::string(token) + '"');
   }
+  it_ = at;
 }
 
 std::string_view TextReader::quoted() {

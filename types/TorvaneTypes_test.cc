@@ -81,6 +81,16 @@ TEST(DedoduvSerdesId, RefusesOtherTexts) {
     EXPECT_THAT([&] { strepToValue<DedoduvSerdesId>(text); }, ThrowsMessage<RangeException>(error)) << text;
 }
 
+TEST(DedoduvSerdesId, IsReadFromWithinAText) {
+  Nyx::String const text = serdesId("'laneId': 1})  7, 'portModeEt10G'");
+  Nyx::String::IteratorConst it = text.begin();
+  EXPECT_EQ(DedoduvSerdesId(it, text.end()), DedoduvSerdesId(0, 1));
+  EXPECT_EQ(DedoduvPortId(it, text.end()), DedoduvPortId(7));
+  EXPECT_EQ(*it++, ',');
+  EXPECT_EQ(sequenceToValue(it, text.end(), static_cast<DedoduvPortMode*>(nullptr)), portModeEt10G);
+  EXPECT_EQ(it, text.end());
+}
+
 TEST(DedoduvSerdesParameters, TakesItsFirstEightFieldsWhenMade) {
   DedoduvSerdesParameters parameters(1, 2, true, false, 3, 4, 5, -6);
   EXPECT_FALSE(parameters.overridePreEmphasisReg());
