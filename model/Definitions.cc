@@ -82,6 +82,10 @@ constexpr char kNewValueByField[] = R"(
 void {C}::new{X}({parameters}) { {x}_.insert(value.{key}(), value); }
 )";
 
+constexpr char kNewReferenceByAttribute[] = R"(
+void {C}::new{X}({parameters}) { {x}_.insert(Nyx::ValidPtr<{T}>(value)->{key}(), value); }
+)";
+
 constexpr char kGauges[] = R"(
 {T} {C}::{x}Inc({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, step); }
 {T} {C}::{x}Dec({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, {T}(-step)); }
@@ -96,7 +100,7 @@ std::vector<char const*> templates(Member const& m) {
     case Kind::values:
       return {kElement, kSetValueByField, kDelete, kNewValueByField};
     case Kind::refs:
-      return {kElement, kSetReferenceByAttribute, kDelete};
+      return {kElement, kSetReferenceByAttribute, kDelete, kNewReferenceByAttribute};
     case Kind::map:
       return {kElement, kSetElement, kDelete, kNewElement};
     case Kind::refmap:

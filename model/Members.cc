@@ -96,13 +96,13 @@ std::vector<char const*> attributeTemplates(Member const& m) {
       return {kChangeable, kCounter, kGauge};
     case Kind::child:
       return {kChild};
-    case Kind::refs:
     case Kind::array:
       return {kCollection};
     case Kind::gauges:
       return {kCollection, kNewElement, kGauges};
     case Kind::children:
     case Kind::values:
+    case Kind::refs:
     case Kind::map:
     case Kind::refmap:
       return {kCollection, kNewElement};

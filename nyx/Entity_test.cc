@@ -312,6 +312,18 @@ TEST_F(ReferenceCollection, FilesAnEntityUnderItsOwnAttribute) {
   EXPECT_EQ(port_->version(), 3u);
 }
 
+TEST_F(ReferenceCollection, TakesAnEntityWithoutTellingAnybody) {
+  auto const first = phy("first", 2), second = phy("second", 2);
+  auto const reactor = record(port_);
+  port_->newPhyConfig(first);
+  port_->newPhyConfig(second);
+  EXPECT_EQ(port_->phyConfig(2), second);
+  EXPECT_EQ(port_->phyConfig().count(), 1u);
+  EXPECT_THROW(port_->newPhyConfig(nullptr), RangeException);
+  EXPECT_THAT(reactor->heard(), IsEmpty());
+  EXPECT_EQ(port_->version(), 0u);
+}
+
 TEST_F(ReferenceCollection, RefusesNull) {
   try {
     port_->phyConfigIs(nullptr);
