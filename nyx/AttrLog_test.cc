@@ -3,24 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
+#include "nyx/Testing.h"
 
 using namespace Hardware::Diradu;
-using Nyx::AttrLog;
-using Nyx::Dir;
 using Nyx::Ptr;
 
 namespace {
 
-struct TwoEnds : testing::Test {
-  TwoEnds() { AttrLog::connect(agent, driver); }
-  void drain() {
-    while (agent->run() | driver->run()) {
-    }
-  }
-  Ptr<Dir> arrivals = new Dir("driver");
-  Ptr<AttrLog> agent = new AttrLog;
-  Ptr<AttrLog> driver = new AttrLog(arrivals);
-};
+struct TwoEnds : testing::Test, Nyx::Testing::TwoEnds {};
 
 TEST_F(TwoEnds, MirrorAConfiguration) {
   Ptr<Config> config = configFactory("sys");

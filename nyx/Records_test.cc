@@ -368,6 +368,25 @@ TEST_F(Written, TheStateOfAJoinedEntity) {
                    }));
 }
 
+// The arguments of a constructor travel with the creation, also those that change later.
+TEST_F(Written, TheStateOfALane) {
+  Ptr<DedoduvPortConfig> const port = new DedoduvPortConfig(DedoduvPortId(7), 0);
+  Ptr<DedoduvSerdesConfig> const lane =
+      port->serdesConfigIs({3, 1}, 1, 2, true, false, 3, 4, 5, 6, 7, true, 8, 9, 10, 11);
+  lane->ppmAdjustIs(-5);
+  log->join(port);
+  Records const records = all();
+  EXPECT_THAT(records, testing::Contains(
+                           created(2, 386,
+                                   items(U8(3), U8(1), U8(1), U8(2), true, false, U8(3), U16(4), U16(5),
+                                         U16(6), S16(-5), true, U16(8), U16(9), U16(10), U16(11), U64(4)))));
+  std::vector<S32> state;
+  for (Record const& record : records)
+    if (record.entity == 4) state.push_back(record.attribute);
+  EXPECT_THAT(
+      state, testing::ElementsAre(273, 274, 275, 276, 277, 278, 279, 280, 281, 282, 283, 284, 285, 286, 287));
+}
+
 // ---- Long texts
 
 // No record is longer than a message of 32768 bytes.

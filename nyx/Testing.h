@@ -1,10 +1,10 @@
-// Help for tests: reactors that watch an entity, and one that writes down all that it hears.
+// Help for tests: reactors that watch an entity and write down what they hear, and two ends of a log.
 #pragma once
 
 #include <string>
 #include <vector>
 
-#include "nyx/Entity.h"
+#include "nyx/AttrLog.h"
 
 namespace Nyx::Testing {
 
@@ -38,5 +38,24 @@ class Recorder : public Entity::NotifieeConst {
 };
 
 inline Ptr<Recorder> record(Ptr<Entity const> const& entity) { return watch<Recorder>(entity); }
+
+// An agent and a driver in one process. What the agent joins appears in the driver's directory.
+class TwoEnds {
+ public:
+  TwoEnds() { AttrLog::connect(agent, driver); }
+  void drain() {
+    while (agent->run() | driver->run()) {
+    }
+  }
+  // The driver's copy of an entity of the agent; null when there is none.
+  template <class T>
+  Ptr<T> copyOf(Ptr<T> const& entity) const {
+    StreamAdapter const* const adapter = agent->adapter(*entity);
+    return adapter ? static_cast<T*>(driver->entity(adapter->entityId() ^ 1)) : nullptr;
+  }
+
+  Ptr<Dir> const arrivals = new Dir("driver");
+  Ptr<AttrLog> const agent = new AttrLog, driver = new AttrLog(arrivals);
+};
 
 }  // namespace Nyx::Testing
