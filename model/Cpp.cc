@@ -22,7 +22,7 @@ int sizeOf(Type const& type) {
 
 bool isPassedByValue(Type const& type) {
   Type const& held = type.kind == Type::Kind::wrapper ? *type.wrapped : type;
-  return held.name == "String" || held.name == "Name" || sizeOf(held) <= 4;
+  return held.isText() || sizeOf(held) <= 4;
 }
 
 std::string cppEnumerator(Type const& type, std::string const& name, Type const& user) {
@@ -74,9 +74,8 @@ std::string cppField(Member const& member, Type const& user) {
 
 // Constructors of objects set their arguments, so these start as nothing.
 std::string initialValue(Member const& m) {
-  bool const isInObject = m.owner->isEntity() || m.owner->kind == Type::Kind::counted;
-  if (!m.isStored() || m.isCollection() || m.holdsEntities() || (isInObject && m.kind == Kind::arg))
-    return "";
+  bool const isSetLater = m.owner->isObject() && m.kind == Kind::arg;
+  if (!m.isStored() || m.isCollection() || m.holdsEntities() || isSetLater) return "";
   Type const& type = *m.type;
   bool const isClass = type.kind != Type::Kind::builtin && type.kind != Type::Kind::enumeration;
   if (!m.value.empty()) {
@@ -85,7 +84,7 @@ std::string initialValue(Member const& m) {
   }
   if (type.kind == Type::Kind::enumeration)
     return " = " + cppEnumerator(type, type.enumerators.front(), *m.owner);
-  if (isClass || type.nameSpace == "Nyx") return "";
+  if (isClass || type.isText()) return "";
   return type.name == "bool" ? " = false" : " = 0";
 }
 

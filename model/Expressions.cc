@@ -52,10 +52,6 @@ bool isNumber(Type const& type) { return builtinRanges.count(type.qualifiedName)
 
 Type const& unwrapped(Type const& type) { return type.kind == Type::Kind::wrapper ? *type.wrapped : type; }
 
-bool isText(Type const& type) {
-  return type.qualifiedName == "Nyx::String" || type.qualifiedName == "Nyx::Name";
-}
-
 // Whether a literal, an enumerator or a constant can be the value of a type.
 bool fits(Operand const& operand, Type const& type) {
   switch (operand.kind) {
@@ -64,7 +60,7 @@ bool fits(Operand const& operand, Type const& type) {
     case Operand::Kind::boolean:
       return unwrapped(type).name == "bool";
     case Operand::Kind::text:
-      return isText(unwrapped(type));
+      return unwrapped(type).isText();
     case Operand::Kind::member: {
       Member const& constant = *operand.path.back();
       return constant.type.type == &type || fits(constant.value.front(), type);
@@ -83,7 +79,7 @@ std::string whatFits(Type const& type) {
   if (type.kind == Type::Kind::enumeration) return "one of its enumerators";
   if (unwrapped(type).name == "bool") return "true or false";
   if (unwrapped(type).name == "double") return "a number";
-  if (isText(unwrapped(type))) return "a text in quotes";
+  if (unwrapped(type).isText()) return "a text in quotes";
   std::optional<Range> const range = numbersOf(type);
   if (!range) return "one of its constants";
   std::ostringstream text;

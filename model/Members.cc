@@ -121,7 +121,7 @@ std::vector<char const*> fieldTemplates(Member const& m) {
 std::vector<char const*> templates(Member const& m) {
   bool const isInEntity = m.owner->isEntity();
   if (m.isStored()) return isInEntity ? attributeTemplates(m) : fieldTemplates(m);
-  if (m.kind == Kind::constant) return {m.type->name == "String" ? kTextConstant : kConstant};
+  if (m.kind == Kind::constant) return {m.type->isText() ? kTextConstant : kConstant};
   if (m.kind == Kind::derived) return {isInEntity ? kDerivedAttribute : kDerived};
   if (m.kind == Kind::func) return {kFunction};
   return {};

@@ -155,6 +155,7 @@ struct Type {
 
   bool isEntity() const { return kind == Kind::entity; }
   bool isObject() const { return kind == Kind::entity || kind == Kind::counted; }
+  bool isText() const { return qualifiedName == "Nyx::String" || qualifiedName == "Nyx::Name"; }
   // A value of any kind, from a number to a class.
   bool isValue() const { return !isObject() && name != "void"; }
 };
