@@ -2,27 +2,26 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
-#include "nyx/AttrLog.h"
+#include "nyx/Testing.h"
 
 namespace Nyx {
 namespace {
 
 using namespace Hardware::Diradu;
 
-struct Mirrored {
-  explicit Mirrored(AttrLog::Options const& options) : agent(new AttrLog(nullptr, options)) {
-    AttrLog::connect(agent, driver);
+struct Mirrored : Testing::TwoEnds {
+  Mirrored() {
     agent->join(chip);
     agent->join(gpo);
     drain();
   }
-  void drain() {
-    while (agent->run() | driver->run()) {
+  void leaveChangesToPasses() {
+    for (Entity const* entity : std::initializer_list<Entity const*>{chip.get(), led.get()}) {
+      StreamAdapter& adapter = *agent->adapter(*entity);
+      adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
     }
   }
 
-  Ptr<Dir> arrivals = new Dir("driver");
-  Ptr<AttrLog> agent, driver = new AttrLog(arrivals);
   Ptr<Fru::Gpo> gpo = new Fru::Gpo("gpo");
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
   Ptr<DedoduvPortLedConfig> led =
@@ -50,9 +49,10 @@ TEST(AccessesByALog, AreCountedForEachKindOfChange) {
       {"child and children let go", [](Mirrored& m) { m.agent->leave(m.chip); }, 2, 2, 2},
   };
   for (bool const isLater : {false, true}) {
-    Mirrored m({.isDeferred = isLater, .alwaysDefer = isLater});
-    Ptr<DedoduvConfig> const chip = m.arrivals->entity<DedoduvConfig>("chip");
-    Ptr<DedoduvPortLedConfig> const led = chip->dedoduvPortLedConfig("led");
+    Mirrored m;
+    if (isLater) m.leaveChangesToPasses();
+    Ptr<DedoduvConfig> const chip = m.copyOf(m.chip);
+    Ptr<DedoduvPortLedConfig> const led = m.copyOf(m.led);
     for (Change const& change : changes) {
       U32 const here = m.chip->accesses() + m.led->accesses(), atPeer = chip->accesses() + led->accesses();
       change.make(m);

@@ -307,9 +307,10 @@ TEST_F(Written, WhatANotificationIsRepeatedFor) {
     String const* key;
     Records records;
   } const cases[] = {
-      {261, &redKey, {red}},  {-261, &redKey, {red}}, {-261, &greenKey, {noGreen}},
-      {265, nullptr, {fixed(2, 265, item(U32(0)))}},  {-265, nullptr, {}},
-      {258, nullptr, {}},     {999, nullptr, {}},
+      {261, &redKey, {red}},        {-261, &redKey, {red}},
+      {-261, &greenKey, {noGreen}}, {265, nullptr, {fixed(2, 265, item(U32(0)))}},
+      {-265, nullptr, {}},          {258, nullptr, {}},
+      {999, nullptr, {}},
   };
   for (auto const& [attribute, key, records] : cases) {
     log->adapter(*led)->doNotification(attribute, key);
