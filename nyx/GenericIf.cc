@@ -207,13 +207,14 @@ void GenericIfEntity::replay() {
 // ---- Views from type objects
 
 Ptr<GenericIf> NyxType::genericIf(void const* value, bool isConst) const {
+  if (isObject()) GenericIf::throwTypeException(std::string(shortName()));
   return new GenericIfValue(*this, value, isConst);
 }
 
 Ptr<GenericIf> NyxType::genericIf_(PtrInterface* object, bool isConst) const {
-  if (object && !object->fwkType()->isA(*this)) object = nullptr;
-  if (kind == TypeKind::entity) return new GenericIfEntity(*this, static_cast<Entity*>(object), isConst);
-  return new GenericIfPtrInterface(*this, object, isConst);
+  if (kind != TypeKind::entity) return new GenericIfPtrInterface(*this, object, isConst);
+  bool const isEntity = object && object->fwkType()->kind == TypeKind::entity;
+  return new GenericIfEntity(*this, isEntity ? static_cast<Entity*>(object) : nullptr, isConst);
 }
 
 Ptr<GenericIf> NyxType::genericIf(PtrInterface* object, bool isConst) {
@@ -231,7 +232,7 @@ Ptr<GenericIf> NyxType::genericIf(char const* text, bool isConst) const {
 Ptr<GenericIf> NyxType::genericIf(String8 const& text, bool isConst) const {
   Value value(*this);
   parseWhole(*this, value.get(), text);
-  if (kind < TypeKind::counted) return genericIf(value.get(), isConst);
+  if (!isObject()) return genericIf(value.get(), isConst);
   return genericIf_(static_cast<Ptr<Entity> const*>(value.get())->get(), isConst);
 }
 

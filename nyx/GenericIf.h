@@ -42,20 +42,22 @@ class UnknownArgException : public GenericIfException {
 class GenericIf : public PtrInterface {
  public:
   struct AttributeOp {
+    // The key of a collection's element is given as index, a new value as argument. A function's arguments
+    // are a List given as index; what creates a child is a List of constructor arguments given as argument.
     enum OpId : S32 {
-      get = 0,       // the value; in a collection, the element under the key given as index; calls a function
-      count = 1,     // of the elements of a collection
-      stamp = 2,     // changes with each insertion into a collection and each removal
-      contains = 3,  // whether a collection has the key given as index
+      get = 0,  // calls a function
+      count = 1,
+      stamp = 2,  // changes with each insertion into the collection and each removal
+      contains = 3,
       compare = 100,  // on attribute 0 of a value: whether it equals the one given as index
-      set = 128,      // creates children, from a List of their constructor arguments
-      remove = 129,   // a child, or the element under the key given as index
+      set = 128,      // creates a child
+      remove = 129,   // a child or an element, which is the result
     };
     AttributeId id;
     OpId op = get;
   };
 
-  class List;   // arguments
+  class List;   // of arguments, each as a view; null is no entity
   class List_;  // the view of a List
   class AttributeIteratorConst;
 
@@ -138,11 +140,11 @@ class GenericIfValue : public GenericIf {
   mutable Value value_;  // a view's constness is that of its flag
 };
 
-// A view of a counted object, which it keeps alive. It may have none.
+// A view of a counted object, which it keeps alive. An object of another type is none: a view of nothing.
 class GenericIfPtrInterface : public GenericIf {
  public:
   GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterface> const& object, bool isConst)
-      : GenericIf(type, isConst), object_(object) {}
+      : GenericIf(type, isConst), object_(object && object->fwkType()->isA(type) ? object : nullptr) {}
 
   PtrInterface* obj() const { return object_.get(); }
   void* voidPtrIs(NyxType const* type) const override;
@@ -205,7 +207,6 @@ class ValueView : public GenericIfValue {
       : GenericIfValue(typeOf<T>(), &value, isConst) {}
   static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) { return new ValueView(value, isConst); }
 
-  T const& val() const { return *static_cast<T const*>(object()); }
   void valIs(T const& value) { *static_cast<T*>(object()) = value; }
 };
 

@@ -87,9 +87,8 @@ IntrospectionReactor::IntrospectionReactor() {
 
 TypeRecord& IntrospectionReactor::record(NyxType const& type) {
   if (auto const found = records_.find(&type); found != records_.end()) return found->second;
-  bool const isObject = type.kind >= TypeKind::counted;
   TypeRecord recorded{.type = type,
-                      .size = isObject ? type.objectSize : type.operations.size,
+                      .size = type.isObject() ? type.objectSize : type.operations.size,
                       .constructorArguments = type.constructorParameters()};
   std::vector<AttrRecord>& attributes = recorded.attributes;
   if (type.base) {

@@ -150,6 +150,7 @@ class NyxType {
   static Ptr<GenericIf> genericIf(PtrInterface* object, bool isConst);
   static Ptr<GenericIf> genericIf(PtrInterface const* object);
 
+  bool isObject() const { return kind >= TypeKind::counted; }  // counted, not copied
   std::string_view shortName() const;
   std::string fullName() const;
   bool isA(NyxType const& other) const {
