@@ -38,7 +38,7 @@ using {X}Collection = {Field};{remark}
 {Value} {x}({Key} {key}) const;
 {virtual}{Result} {x}Is({parameters});
 {virtual}{Value} {x}Del({Key} {key});
-{Value} {x}Del({X}Collection::Iterator const& at);
+{virtual}{Value} {x}Del({X}Collection::Iterator const& at);
 void {x}DelAll();
 {virtual}void {x}Notify({Key} {key});
 )";
