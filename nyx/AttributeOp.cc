@@ -59,8 +59,8 @@ class ListedArguments {
   std::vector<void const*> addresses_;
 };
 
-// The key that a view gives. Errors name the attribute that keys the elements; elements that know their key
-// only through their place in the collection have names of their own for it.
+// The key that a view gives. An error names what keys the elements: "portId", or for boxed ones
+// "portSerdes_PortMode".
 void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& index) {
   if (index) return index->voidPtrIs(collection.keyType);
   std::string name = "nyx_index";

@@ -39,6 +39,7 @@ AttributeId GenericIf::attributeId(String8 const& name) const {
 
 String8 GenericIf::attributeString(AttributeId id) const {
   if (type_.kind == TypeKind::enumeration && id == kEnumeratorValue) return "value";
+  if (id == kFwkKey && type_.fwkKey()) return "fwkKey";
   NyxAttr const* attribute = type_.attribute(id);
   return attribute ? attribute->name : "unknown";
 }

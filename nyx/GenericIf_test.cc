@@ -142,7 +142,7 @@ TEST(ViewOfAValue, RefusesWhatItsTypeDoesNotOffer) {
 }
 
 TEST(ViewOfAnEnumerator, AnswersEverythingWithItself) {
-  View const view = value(portModeHg25G, true);
+  View const view = new DedoduvPortMode_GenericIf_(portModeHg25G, true);
   EXPECT_EQ(view->attributeId("value"), 1u);
   for (int op : {0, 1, 128, 200}) {
     View const answer = view->attributeOp({1, Op::OpId(op)}, value(true));
@@ -151,6 +151,9 @@ TEST(ViewOfAnEnumerator, AnswersEverythingWithItself) {
   }
   EXPECT_EQ(errorOf([&] { view->attributeOp({0, Op::compare}, view); }), unknown("DedoduvPortMode"));
   EXPECT_EQ(errorOf([&] { view->attributeId("portModeHg25G"); }), unknown("portModeHg25G"));
+  // One that a class declares.
+  View const pin = new Inventory::Bcm84740Phy::QsfpPin_GenericIf_(Inventory::Bcm84740Phy::gpio0, false);
+  EXPECT_EQ(errorOf([&] { pin->attributeOp({2}); }), unknown("QsfpPin"));
 }
 
 TEST(TypeObject, MakesValues) {
@@ -295,13 +298,20 @@ TEST(ViewOfAnEntity, CountsAccessesLikeTheGetters) {
     Ptr<GenericIf const> index;
     U32 accesses;
   } const cases[] = {
-      {mmu, "maxUserCells", Op::get, {}, 1},    {mmu, "cellBytes", Op::get, {}, 0},
-      {mmu, "numPGs", Op::get, {}, 1},          {mmu, "portMinReserved", Op::get, {}, 1},
-      {mmu, "currQueueConfig", Op::get, {}, 1}, {mmu, "currQueueConfig", Op::remove, {}, 0},
-      {mmu, "bstProfile", Op::get, key, 1},     {mmu, "bstProfile", Op::count, {}, 0},
-      {mmu, "bstProfile", Op::stamp, {}, 0},    {mmu, "bstProfile", Op::contains, key, 0},
-      {mmu, "bstProfile", Op::remove, key, 0},  {unit, "key", Op::get, {}, 1},
-      {unit, "fwkKey", Op::get, {}, 1},         {unit, "egressReserved", Op::get, {}, 2},  // its formula reads another derived attribute
+      {mmu, "maxUserCells", Op::get, {}, 1},
+      {mmu, "cellBytes", Op::get, {}, 0},
+      {mmu, "numPGs", Op::get, {}, 1},
+      {mmu, "portMinReserved", Op::get, {}, 1},
+      {mmu, "currQueueConfig", Op::get, {}, 1},
+      {mmu, "currQueueConfig", Op::remove, {}, 0},
+      {mmu, "bstProfile", Op::get, key, 1},
+      {mmu, "bstProfile", Op::count, {}, 0},
+      {mmu, "bstProfile", Op::stamp, {}, 0},
+      {mmu, "bstProfile", Op::contains, key, 0},
+      {mmu, "bstProfile", Op::remove, key, 0},
+      {unit, "key", Op::get, {}, 1},
+      {unit, "fwkKey", Op::get, {}, 1},
+      {unit, "egressReserved", Op::get, {}, 2},  // its formula reads another derived attribute
   };
   for (auto const& c : cases) {
     U32 const before = c.entity->accesses();

@@ -69,12 +69,11 @@ Lines without(Lines const& lines, Lines const& others) {
 
 TEST(Introspection, RecordsTheWholeSchema) {
   std::map<std::string, Lines> const expected = schema();
-  EXPECT_EQ(expected.size(), 9);
-  std::size_t modules = 0;
+  std::vector<std::string> modules;
   for (Module const* module : kModules) {
     auto const found = expected.find(module->name);
     if (found == expected.end()) continue;
-    ++modules;
+    modules.push_back(module->name);
     Lines const lines = recorded(*module);
     for (std::string const& line : without(found->second, lines)) ADD_FAILURE() << "missing: " << line;
     for (std::string const& line : without(lines, found->second)) ADD_FAILURE() << "surplus: " << line;
@@ -82,7 +81,8 @@ TEST(Introspection, RecordsTheWholeSchema) {
       EXPECT_EQ(lines, found->second) << "in another order";
     }
   }
-  EXPECT_EQ(modules, expected.size());
+  EXPECT_THAT(modules, ElementsAre("Torvane", "HwPhyDiradu", "HwCounterDiradu", "HwDbgCounterDiradu",
+                                   "TorvaneTypes", "InvDiradu", "InvDpll", "DiraduMmu", "TorvaneMountState"));
 }
 
 // What a list of types or parameters names.

@@ -15,6 +15,7 @@ class IntfSnapshot {
 
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
+  using GenericIf_ = Nyx::ValueView<IntfSnapshot>;
 
  private:
   std::array<U64, CounterIndex::max + 1> values_{};
