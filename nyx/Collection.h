@@ -3,15 +3,13 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <compare>
-#include <limits>
-#include <map>
-#include <memory>
 #include <optional>
 #include <vector>
 
 #include "nyx/Error.h"
-#include "nyx/Hash.h"
+#include "nyx/NyxType.h"
 #include "nyx/Reference.h"
 
 namespace Nyx {
@@ -85,86 +83,86 @@ void checkKey(K const& key) {
   if (!isKey(key)) throwRangeException("a key that is not a number");
 }
 
-template <class K>
-struct KeyOrder {
-  K key;
-  explicit KeyOrder(K const& k) : key(k) {}
-  bool operator<(KeyOrder const& other) const { return key < other.key; }
+// An ordered tree of keys and values that it knows by their operations only, so that one piece of code serves
+// the maps of all types. Hash maps are ordered by the reversed bits of the hash, and then by the key.
+class Tree : public Collection {
+ public:
+  U32 count() const override { return count_; }
+  void const* find(void const* key) const override;
+  Element first() const override;
+  Element from(void const* key) const override;
+  Element behind(void const* key) const override;
+
+ protected:
+  struct Kind {
+    NyxType const& key;
+    NyxType const& value;
+    bool isHashed;
+    bool ownsEntities;  // they lose their parent when they are let go
+  };
+
+  explicit Tree(U32 stamp) : Collection(stamp) {}
+  virtual Kind const& kind() const = 0;
+  void insert(void const* key, void const* value);  // a present value is replaced
+  void erase(void const* key);
+  void clear();
+
+ private:
+  struct Node;
+  struct Place;
+  template <class Test>
+  Node* firstThat(Test test) const;
+  Node* at(Place const& place) const;
+  Element element(Node* node) const;
+  void letGo(Node** link);
+
+  U32 count_ = 0;
+  Node* root_ = nullptr;
 };
 
-// By the reversed bits of the hash, then by the key.
-template <class K>
-struct HashOrder {
-  U32 place;
-  K key;
-  explicit HashOrder(K const& k) : place(bitReverse(hashOf(k))), key(k) {}
-  bool operator<(HashOrder const& other) const {
-    return place != other.place ? place < other.place : key < other.key;
-  }
-};
-
-template <class K, class V, class Place>
-class Map final : public Collection {
+template <class K, class V, bool isHashed>
+class Map final : public Tree {
  public:
   using Key = K;
   using Value = typename Held<V>::Type;  // what callers get: a Ptr for an entity
   using Iterator = CollectionIterator<Map>;
 
-  Map() : Collection(std::is_same_v<Place, KeyOrder<K>>) {}
+  Map() : Tree(!isHashed) {}
+  ~Map() override { clear(); }
 
-  U32 count() const override { return elements_ ? elements_->size() : 0; }
-  bool contains(K const& key) const { return at(key); }
+  bool contains(K const& key) const { return find(&key); }
+  bool has(K const& key, Value const& value) const {
+    void const* found = find(&key);
+    return found && Passed<Value>::argument(found) == value;
+  }
   Value value(K const& key) const {
-    V const* found = at(key);
-    return found ? Value(*found) : Value();
+    void const* found = find(&key);
+    return found ? Value(Passed<Value>::argument(found)) : Value();
   }
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
 
   // For the mutators of the entity that has the collection.
-  V* at(K const& key) const {
-    if (!elements_ || !isKey(key)) return nullptr;
-    auto found = elements_->find(Place(key));
-    return found == elements_->end() ? nullptr : &found->second;
-  }
-  V& insert(K const& key, V value) {
+  void insert(K const& key, Value const& value) {
     checkKey(key);
-    if (!elements_) elements_ = std::make_unique<Elements>();
-    auto [at, inserted] = elements_->insert_or_assign(Place(key), std::move(value));
-    stamp_ += inserted;
-    return at->second;
+    if constexpr (std::is_same_v<V, Value>)
+      Tree::insert(&key, &value);
+    else
+      Tree::insert(&key, valueAddress(Reference(value)));
   }
-  // What ends with the element finds the map without it.
-  void erase(K const& key) {
-    if (!contains(key)) return;
-    auto const element = elements_->extract(Place(key));
-    ++stamp_;
-  }
-
-  void const* find(void const* key) const override {
-    V const* found = at(*static_cast<K const*>(key));
-    return found ? valueAddress(*found) : nullptr;
-  }
-  Element first() const override { return elements_ ? element(elements_->begin()) : Element(); }
-  Element from(void const* key) const override {
-    return elements_ ? element(elements_->lower_bound(Place(*static_cast<K const*>(key)))) : Element();
-  }
-  Element behind(void const* key) const override {
-    return elements_ ? element(elements_->upper_bound(Place(*static_cast<K const*>(key)))) : Element();
-  }
+  void erase(K const& key) { Tree::erase(&key); }
 
  private:
-  using Elements = std::map<Place, V>;
-  Element element(typename Elements::const_iterator at) const {
-    return at == elements_->end() ? Element() : Element{&at->first.key, valueAddress(at->second)};
+  Kind const& kind() const override {
+    static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};
+    return kKind;
   }
-  std::unique_ptr<Elements> elements_;  // null until the first insertion: most collections stay empty
 };
 
 template <class K, class V>
-using HashMap = Map<K, V, HashOrder<K>>;
+using HashMap = Map<K, V, true>;
 template <class K, class V>
-using RbTreeMap = Map<K, V, KeyOrder<K>>;
+using RbTreeMap = Map<K, V, false>;
 
 // A dense array. It shows its slots from the lowest index ever set, and never shrinks.
 template <class V>

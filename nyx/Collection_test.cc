@@ -3,7 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <numeric>
+#include <random>
 
 #include "types/TorvaneTypes.h"
 
@@ -61,6 +63,35 @@ TEST(Collection, AWalkMeetsEachElementOnceWhateverChanges) {
   EXPECT_THAT(keysMetWhileChanging(hashed), testing::UnorderedElementsAreArray(all));
   RbTreeMap<int, int> ordered;
   EXPECT_THAT(keysMetWhileChanging(ordered), testing::ElementsAreArray(all));
+}
+
+TEST(RbTreeMap, FindsWhatAStandardMapFindsAfterAnyChanges) {
+  std::map<int, std::string> expected;
+  RbTreeMap<int, String8> map;
+  std::mt19937 random;
+  for (int i = 0; i < 20'000; ++i) {
+    int const key = random() % 500;
+    if (random() % 2) {
+      expected[key] = std::to_string(i);
+      map.insert(key, expected[key]);
+    } else {
+      expected.erase(key);
+      map.erase(key);
+    }
+    int const other = random() % 500;
+    auto const next = expected.lower_bound(other);
+    ASSERT_EQ(map.count(), expected.size());
+    ASSERT_EQ(map.contains(other), next != expected.end() && next->first == other);
+    ASSERT_EQ(map.from(&other).key ? *static_cast<int const*>(map.from(&other).key) : -1,
+              next == expected.end() ? -1 : next->first);
+  }
+  auto at = map.begin();
+  for (auto const& [key, value] : expected) {
+    EXPECT_EQ(at.key(), key);
+    EXPECT_EQ(at.value(), value);
+    ++at;
+  }
+  EXPECT_FALSE(at);
 }
 
 TEST(Collection, TheStampMovesWithInsertionsAndRemovalsOnly) {

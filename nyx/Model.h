@@ -1,8 +1,11 @@
 // What the classes of the model are made of.
 #pragma once
 
+#include <limits>
+
 #include "nyx/Entity.h"
 #include "nyx/Error.h"
+#include "nyx/Hash.h"
 #include "nyx/NboAttrLog.h"
 #include "nyx/Text.h"
 

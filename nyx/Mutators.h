@@ -19,25 +19,20 @@ typename C::Value element(E const& entity, C const& collection, typename C::Key 
   return collection.value(key);
 }
 
-template <class E, class N, class K, class V, class P>
-void setElement(E& entity, Map<K, V, P>& map, N E::*notify, std::type_identity_t<K> const& key,
+template <class E, class N, class K, class V, bool isHashed>
+void setElement(E& entity, Map<K, V, isHashed>& map, N E::*notify, std::type_identity_t<K> const& key,
                 auto const& value) {
-  if (V* present = map.at(key)) {
-    if (*present == value) return;
-    *present = value;
-  } else {
-    map.insert(key, value);
-  }
+  if (map.has(key, value)) return;
+  map.insert(key, value);
   entity.nyxChanged();
   (entity.*notify)(key);
 }
 
-template <class E, class N, class K, class V, class P>
-typename Held<V>::Type deleteElement(E& entity, Map<K, V, P>& map, N E::*notify,
+template <class E, class N, class K, class V, bool isHashed>
+typename Held<V>::Type deleteElement(E& entity, Map<K, V, isHashed>& map, N E::*notify,
                                      std::type_identity_t<K> key) {
-  V const* present = map.at(key);
-  if (!present) return {};
-  typename Held<V>::Type const removed = *present;
+  if (!map.contains(key)) return {};
+  typename Held<V>::Type const removed = map.value(key);
   map.erase(key);
   entity.nyxChanged();
   (entity.*notify)(key);
@@ -75,9 +70,9 @@ V deleteElement(E& entity, DynArray<V>& array, N E::*notify, U8 index) {
 }
 
 // A null pointer takes the key out.
-template <class E, class N, class K, class T, class P>
-void setReference(E& entity, Map<K, Reference<T>, P>& map, N E::*notify, std::type_identity_t<K> const& key,
-                  Ptr<T> const& to) {
+template <class E, class N, class K, class T, bool isHashed>
+void setReference(E& entity, Map<K, Reference<T>, isHashed>& map, N E::*notify,
+                  std::type_identity_t<K> const& key, Ptr<T> const& to) {
   if (to)
     setElement(entity, map, notify, key, to);
   else
@@ -85,11 +80,11 @@ void setReference(E& entity, Map<K, Reference<T>, P>& map, N E::*notify, std::ty
 }
 
 // Adds to a counter under a key; an absent one starts at 0. Neither version nor access counter moves.
-template <class E, class N, class K, class V, class P>
-V addToElement(E& entity, Map<K, V, P>& map, N E::*notify, std::type_identity_t<K> const& key, V step) {
-  V* counter = map.at(key);
-  if (!counter) counter = &map.insert(key, 0);
-  V const sum = *counter += step;
+template <class E, class N, class K, class V, bool isHashed>
+V addToElement(E& entity, Map<K, V, isHashed>& map, N E::*notify, std::type_identity_t<K> const& key,
+               V step) {
+  V const sum = map.value(key) + step;
+  map.insert(key, sum);
   if (step != 0) (entity.*notify)(key);
   return sum;
 }
@@ -149,9 +144,9 @@ inline void giveParent(Entity& child, Entity& parent, AttributeId id) {
   child.parentIs(&parent);
 }
 
-template <class E, class K, class T, class P, class... A>
-Ptr<T> newChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, std::type_identity_t<K> const& key,
-                A const&... arguments) {
+template <class E, class K, class T, bool isHashed, class... A>
+Ptr<T> newChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
+                std::type_identity_t<K> const& key, A const&... arguments) {
   checkKey(key);
   Ptr<T> child = construct<T>(key, arguments...);
   giveParent(*child, parent, id);
@@ -160,8 +155,8 @@ Ptr<T> newChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, std::t
 }
 
 // A present child stays as it is, whatever the arguments.
-template <class E, class N, class K, class T, class P, class... A>
-Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
+template <class E, class N, class K, class T, bool isHashed, class... A>
+Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
                      std::type_identity_t<K> const& key, A const&... arguments) {
   if (Ptr<T> present = children.value(key)) {
     parent.nyxChanged();
@@ -173,8 +168,8 @@ Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N
   return created;
 }
 
-template <class E, class N, class K, class T, class P, class... A>
-Ptr<T> setChild(E& parent, Map<K, Owned<T>, P>& children, AttributeId id, N E::*notify,
+template <class E, class N, class K, class T, bool isHashed, class... A>
+Ptr<T> setChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
                 std::type_identity_t<K> const& key, A const&... arguments) {
   if (Ptr<T> present = children.value(key)) createAgain(*present, Arguments(arguments...));
   return setBoxedChild(parent, children, id, notify, key, arguments...);

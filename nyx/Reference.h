@@ -35,18 +35,24 @@ class Owned : public Ptr<Entity> {
   operator Ptr<T>() const { return static_cast<T*>(get()); }
 };
 
-// What callers get for what a collection holds.
+// What an entity holds in a field or an element: a value, or an entity of type Target.
 template <class V>
 struct Held {
-  using Type = V;
+  using Type = V;  // what callers get
+  using Target = V;
+  static constexpr bool isOwned = false;
 };
 template <class T>
 struct Held<Reference<T>> {
   using Type = Ptr<T>;
+  using Target = std::remove_const_t<T>;
+  static constexpr bool isOwned = false;
 };
 template <class T>
 struct Held<Owned<T>> {
   using Type = Ptr<T>;
+  using Target = T;
+  static constexpr bool isOwned = true;
 };
 
 // Where code without types finds a value.
@@ -57,5 +63,21 @@ void* valueAddress(V const& value) {
   else
     return const_cast<V*>(&value);
 }
+
+// An argument from its address, and a result to its place: entities travel as Ptr<Entity>, all else as it is.
+template <class T>
+struct Passed {
+  static T const& argument(void const* at) { return *static_cast<T const*>(at); }
+  static void result(T const& value, void* at) { *static_cast<T*>(at) = value; }
+};
+template <class T>
+struct Passed<Ptr<T>> {
+  static Ptr<T> argument(void const* at) {
+    return static_cast<T*>(static_cast<Ptr<Entity> const*>(at)->get());
+  }
+  static void result(Ptr<T> const& value, void* at) {
+    *static_cast<Ptr<Entity>*>(at) = const_cast<std::remove_const_t<T>*>(value.get());
+  }
+};
 
 }  // namespace Nyx

@@ -4,28 +4,13 @@
 #include <memory>
 
 #include "nyx/Entity.h"
+#include "nyx/Hash.h"
 #include "nyx/NboAttrLog.h"
 #include "nyx/Text.h"
 
 namespace Nyx {
 
 // ---- Members as functions without types
-
-// An argument from its address, and a result to its place: entities travel as Ptr<Entity>, all else as it is.
-template <class T>
-struct Passed {
-  static T const& argument(void const* at) { return *static_cast<T const*>(at); }
-  static void result(T const& value, void* at) { *static_cast<T*>(at) = value; }
-};
-template <class T>
-struct Passed<Ptr<T>> {
-  static Ptr<T> argument(void const* at) {
-    return static_cast<T*>(static_cast<Ptr<Entity> const*>(at)->get());
-  }
-  static void result(Ptr<T> const& value, void* at) {
-    *static_cast<Ptr<Entity>*>(at) = const_cast<std::remove_const_t<T>*>(value.get());
-  }
-};
 
 template <auto function, class T, class R, class... A, std::size_t... i>
 void callWith(T& object, [[maybe_unused]] void const* const* arguments, void* result, R (*)(A...),

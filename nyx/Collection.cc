@@ -1,0 +1,154 @@
+#include "nyx/Collection.h"
+
+#include <cstdint>
+
+#include "nyx/Entity.h"
+#include "nyx/Hash.h"
+
+namespace Nyx {
+
+static void destroy(NyxType const& type, void* value) {
+  if (type.operations.destroy) type.operations.destroy(value);
+}
+
+// The key and the value lie behind it. Nodes are in order from left to right and by rank from the root down;
+// ranks are as good as random, so the tree stays flat.
+struct Tree::Node {
+  Node* left = nullptr;
+  Node* right = nullptr;
+  U32 hash;
+
+  U32 rank() const { return U64(reinterpret_cast<std::uintptr_t>(this)) * 0x9e3779b97f4a7c15 >> 32; }
+  void* key() { return this + 1; }
+  void* value(Kind const& kind) { return static_cast<char*>(key()) + sizeOfKey(kind); }
+  static std::size_t sizeOfKey(Kind const& kind) { return (kind.key.operations.size + 7) & ~std::size_t(7); }
+};
+
+// Where a key belongs.
+struct Tree::Place {
+  Operations const& operations;
+  void const* key;
+  U32 hash;
+
+  Place(Kind const& kind, void const* key)
+      : operations(kind.key.operations),
+        key(key),
+        hash(kind.isHashed ? bitReverse(operations.hash(key)) : 0) {}
+
+  bool isAt(Node& node) const { return node.hash == hash && operations.equal(node.key(), key); }
+  bool isBehind(Node& node) const {
+    return node.hash != hash ? node.hash < hash : operations.less(node.key(), key);
+  }
+  bool isBefore(Node& node) const {
+    return node.hash != hash ? node.hash > hash : operations.less(key, node.key());
+  }
+};
+
+// The first node that a test holds for, which then holds for all behind it.
+template <class Test>
+Tree::Node* Tree::firstThat(Test test) const {
+  Node* found = nullptr;
+  for (Node* node = root_; node;) {
+    bool const isFound = test(*node);
+    if (isFound) found = node;
+    node = isFound ? node->left : node->right;
+  }
+  return found;
+}
+
+Tree::Node* Tree::at(Place const& place) const {
+  Node* const node = firstThat([&](Node& n) { return !place.isBehind(n); });
+  return node && place.isAt(*node) ? node : nullptr;
+}
+
+Collection::Element Tree::element(Node* node) const {
+  return node ? Element{node->key(), node->value(kind())} : Element{};
+}
+
+void const* Tree::find(void const* key) const { return element(at(Place(kind(), key))).value; }
+
+Collection::Element Tree::first() const {
+  return element(firstThat([](Node&) { return true; }));
+}
+
+Collection::Element Tree::from(void const* key) const {
+  Place const place(kind(), key);
+  return element(firstThat([&](Node& n) { return !place.isBehind(n); }));
+}
+
+Collection::Element Tree::behind(void const* key) const {
+  Place const place(kind(), key);
+  return element(firstThat([&](Node& n) { return place.isBefore(n); }));
+}
+
+void Tree::insert(void const* key, void const* value) {
+  Kind const& kind = this->kind();
+  Place const place(kind, key);
+  if (Node* const present = at(place)) {
+    Ptr<Entity> const child = kind.ownsEntities ? *static_cast<Ptr<Entity>*>(present->value(kind)) : nullptr;
+    kind.value.operations.assign(present->value(kind), value);
+    if (child) orphan(*child);
+    return;
+  }
+
+  void* const memory = ::operator new(sizeof(Node) + Node::sizeOfKey(kind) + kind.value.operations.size);
+  Node* const node = new (memory) Node{.hash = place.hash};
+  kind.key.operations.copy(node->key(), key);
+  kind.value.operations.copy(node->value(kind), value);
+
+  // It goes above the first node of lower rank, which is split into what stands before and behind it.
+  Node** link = &root_;
+  while (*link && (*link)->rank() > node->rank())
+    link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
+  Node* rest = std::exchange(*link, node);
+  Node** before = &node->left;
+  Node** behind = &node->right;
+  while (rest) {
+    bool const isBehind = place.isBehind(*rest);
+    Node**& side = isBehind ? before : behind;
+    *side = rest;
+    side = isBehind ? &rest->right : &rest->left;
+    rest = *side;
+  }
+  *before = *behind = nullptr;
+  ++count_;
+  ++stamp_;
+}
+
+void Tree::erase(void const* key) {
+  Place const place(kind(), key);
+  Node* const node = at(place);
+  if (!node) return;
+  Node** link = &root_;
+  while (*link != node) link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
+  ++stamp_;
+  letGo(link);
+}
+
+void Tree::clear() {
+  while (root_) letGo(&root_);
+}
+
+// Puts the two sides of a node into its place. What ends with the element finds the tree without it.
+void Tree::letGo(Node** link) {
+  Node* const node = *link;
+  Node* before = node->left;
+  Node* behind = node->right;
+  while (before && behind) {
+    bool const isBefore = before->rank() > behind->rank();
+    Node*& higher = isBefore ? before : behind;
+    *link = higher;
+    link = isBefore ? &higher->right : &higher->left;
+    higher = *link;
+  }
+  *link = before ? before : behind;
+  --count_;
+
+  Kind const& kind = this->kind();
+  if (kind.ownsEntities) orphan(**static_cast<Ptr<Entity>*>(node->value(kind)));
+  destroy(kind.value, node->value(kind));
+  destroy(kind.key, node->key());
+  ::operator delete(node);
+}
+
+}  // namespace Nyx
