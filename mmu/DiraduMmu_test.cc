@@ -44,6 +44,13 @@ TEST(DedoduvMmuPortConfig, LeavesItsAlphasOutOfItsText) {
             config);
 }
 
+TEST(MmuProfileQStatus, StartsWithoutAlpha) {
+  EXPECT_EQ(
+      valueToStrep(MmuProfileQIngressGlobalStatus()),
+      "Value('ZezuduZeduded::MmuProfileQIngressGlobalStatus', ** {'alpha': 'alphaNone', 'reservedCells': "
+      "0, 'headroomCells': 0, 'resumeOffsetCells': 0})");
+}
+
 TEST(ConfigMode, IsNamedWithItsClassByNumberAndWithoutByName) {
   EXPECT_EQ(MmuQueueConfig::ConfigModeInstance("userDefined"), MmuQueueConfig::userDefined);
   EXPECT_THAT([] { MmuQueueConfig::ConfigModeInstance(2); },
