@@ -388,6 +388,7 @@ void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
 }
 
 void AttrLog::received(std::string_view bytes) {
+  if (bytes.empty()) return;
   in_.makeRoom(bytes.size());
   std::memcpy(in_.end(), bytes.data(), bytes.size());
   in_.add(bytes.size());

@@ -230,6 +230,22 @@ struct Builtin {
   static NyxType const* _fwkType() { return &nyxType; }
 };
 
+// clang-format off
+template <> NyxType const Builtin<bool>::nyxType;
+template <> NyxType const Builtin<U8>::nyxType;
+template <> NyxType const Builtin<U16>::nyxType;
+template <> NyxType const Builtin<U32>::nyxType;
+template <> NyxType const Builtin<U64>::nyxType;
+template <> NyxType const Builtin<S8>::nyxType;
+template <> NyxType const Builtin<S16>::nyxType;
+template <> NyxType const Builtin<S32>::nyxType;
+template <> NyxType const Builtin<S64>::nyxType;
+template <> NyxType const Builtin<double>::nyxType;
+template <> NyxType const Builtin<String>::nyxType;
+template <> NyxType const Builtin<Name>::nyxType;
+template <> NyxType const Builtin<void>::nyxType;
+// clang-format on
+
 template <class T>
 requires(std::is_arithmetic_v<T> || std::is_void_v<T> ||
          std::is_base_of_v<Text, T>) constexpr NyxType const& nyxTypeOf(Tag<T>) {

@@ -542,6 +542,13 @@ TEST_F(Received, WhatIsRefused) {
   EXPECT_EQ(answers(), Records{});
 }
 
+TEST_F(Received, NothingForWhatHasGone) {
+  std::string const value = item(true);
+  apply({joined("Hardware::Diradu::MountState", items("mount", U64(20))), fixed(20, 258, value),
+         open(1, -0x88, item(U64(20))), fixed(20, 258, value)});
+  EXPECT_EQ(refusalOf(fixed(0, 258, value)), "an unknown record of the connection");
+}
+
 TEST_F(Received, NothingByWhoMayNotWrite) {
   StreamAdapter& adapter = *log->adapter(*config);
   U32 const flags = adapter.flags();

@@ -200,6 +200,7 @@ void StreamAdapter::remove(std::size_t place, void const* key) {
 // ---- Children
 
 void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
+  Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(place);
   std::deque<Value> values;
   std::vector<void const*> arguments;
@@ -267,7 +268,8 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   NyxAttr const& a = attribute(place);
   if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection())))
     flowIn_->texts.erase(place);
-  if (marker == Marker::abort) return;
+  if (marker == Marker::abort || !(a.isCollection() || a.ownsEntities())) return;
+  Ptr<Entity> const kept(entity_);  // whatever reactors do
   if (marker == Marker::begin)
     markElements(place);
   else if (a.isCollection())
@@ -320,7 +322,7 @@ void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
   if (!isOfPeer()) return;
   syncMode_ = SyncMode(mode);
-  for (std::size_t place = 0; place < attributes_.size(); ++place) {
+  for (std::size_t place = 0; place < attributes_.size() && log_; ++place) {
     NyxAttr const& a = attribute(place);
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
