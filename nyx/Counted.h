@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 

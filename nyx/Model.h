@@ -6,10 +6,11 @@
 #include "nyx/Entity.h"
 #include "nyx/Error.h"
 #include "nyx/Hash.h"
-#include "nyx/NboAttrLog.h"
 #include "nyx/Text.h"
 
 namespace Nyx {
+
+struct StreamBogon {};  // tells the constructor that reads a log from the others
 
 template <class T>
 class ValueView;

@@ -11,8 +11,6 @@ namespace Nyx {
 
 class AttrLog;
 
-struct StreamBogon {};  // tells the constructor that reads a log from the others
-
 // A received reference to an entity of another type than declared.
 class AttrLogEntityException : public Exception {
   using Exception::Exception;
