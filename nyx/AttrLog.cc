@@ -390,7 +390,7 @@ void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
 void AttrLog::received(std::string_view bytes) {
   if (bytes.empty()) return;
   in_.makeRoom(bytes.size());
-  std::memcpy(in_.end(), bytes.data(), bytes.size());
+  std::copy(bytes.begin(), bytes.end(), in_.end());  // there may be none
   in_.add(bytes.size());
 }
 
