@@ -28,7 +28,7 @@ class Entity : public PtrInterface {
   // The way to this entity from the root of its tree, as in
   // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
   String8 fullName() const;
-  String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
+  String8 attributeString(AttributeId id) const;        // "unknown" for an id that no level of the type has
   bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
 
   U32 version() const { return version_; }    // counts the changes
