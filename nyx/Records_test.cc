@@ -542,6 +542,32 @@ TEST_F(Received, WhatIsRefused) {
   EXPECT_EQ(answers(), Records{});
 }
 
+TEST_F(Received, NumbersUpToTheirBounds) {
+  constexpr U64 kStatus = 20, kPortStatus = 22;
+  apply({joined("Hardware::Diradu::DedoduvStatus", items("status", kStatus)),
+         created(kStatus, 258, items(U16(1), kPortStatus))});
+  struct {
+    char const* bounds;
+    std::function<Record(int)> record;
+    int last;
+  } const cases[] = {
+      {"FapId::value < FapId::min or > FapId::null", [](int n) { return open(kChip, 266, item(U8(n))); },
+       128},
+      {"ModId::value < ModId::min or > ModId::null",
+       [](int n) { return open(kStatus, 263, items("Fabric1", U16(n))); }, 64},
+      {"CounterIndex::value < CounterIndex::min or > CounterIndex::max",
+       [](int n) { return open(kPortStatus, 261, items(S32(0), U32(inErrors), U64(5), U8(n), U8(40), "")); },
+       202},
+  };
+  for (auto const& [bounds, record, last] : cases) {
+    apply({record(last)});
+    EXPECT_EQ(refusalOf(record(last + 1)), bounds + std::string(" not allowed"));
+  }
+  Ptr<DedoduvStatus> const status = arrivals->entity<DedoduvStatus>("status");
+  EXPECT_EQ(status->fabricIntfToPeerModId().count(), 1u);
+  EXPECT_EQ(status->dedoduvPortStatus(DedoduvPortId(1))->counter(inErrors).kreelIndex().value(), 202);
+}
+
 TEST_F(Received, NothingForWhatHasGone) {
   std::string const value = item(true);
   apply({joined("Hardware::Diradu::MountState", items("mount", U64(20))), fixed(20, 258, value),
