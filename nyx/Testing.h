@@ -42,7 +42,9 @@ inline Ptr<Recorder> record(Ptr<Entity const> const& entity) { return watch<Reco
 // An agent and a driver in one process. What the agent joins appears in the driver's directory.
 class TwoEnds {
  public:
-  TwoEnds() { AttrLog::connect(agent, driver); }
+  explicit TwoEnds(AttrLog::Options options = {}) : agent(new AttrLog({}, std::move(options))) {
+    AttrLog::connect(agent, driver);
+  }
   void drain() {
     while (agent->run() | driver->run()) {
     }
@@ -55,7 +57,7 @@ class TwoEnds {
   }
 
   Ptr<Dir> const arrivals = new Dir("driver");
-  Ptr<AttrLog> const agent = new AttrLog, driver = new AttrLog(arrivals);
+  Ptr<AttrLog> const agent, driver = new AttrLog(arrivals);
 };
 
 }  // namespace Nyx::Testing

@@ -1,4 +1,5 @@
-// All that an entity holds as one text, to find out whether anything has changed.
+// All that entities hold as one text, to find out whether anything has changed, or whether it is the same at
+// a peer.
 #pragma once
 
 #include "nyx/Entity.h"
@@ -6,16 +7,29 @@
 
 namespace Nyx {
 
-inline void printTree(Entity& entity, std::string& to) {
+// Another entity that looks the same is a change.
+inline std::string identity(Entity const& entity) {
+  return std::to_string(reinterpret_cast<std::uintptr_t>(&entity)) + " version " +
+         std::to_string(entity.version());
+}
+// An entity and its copy have the same place.
+inline std::string placeInTree(Entity const& entity) { return entity.fullName().str(); }
+
+using EntityText = std::string (*)(Entity const&);
+
+inline void printTree(Entity& entity, std::string& to, EntityText entityText) {
   auto const print = [&](NyxType const& type, void const* value, bool isOwned) {
     if (type.kind != TypeKind::entity) return type.operations.print(type, value, to);
     Entity* const other = static_cast<Ptr<Entity> const*>(value)->get();
-    to += std::to_string(
-        reinterpret_cast<std::uintptr_t>(other));  // another one that looks the same is a change
-    if (isOwned && other) printTree(*other, to);
+    if (!other)
+      to += "None";
+    else if (isOwned)
+      printTree(*other, to, entityText);
+    else
+      to += entityText(*other);
   };
-  to += ' ' + entity.fwkType()->fullName() + ' ' + valueToStrep(entity.name()).str() + " version " +
-        std::to_string(entity.version()) + " {";
+  to += entity.fwkType()->fullName() + ' ' + valueToStrep(entity.name()).str() + ' ' + entityText(entity) +
+        " {";
   entity.fwkType()->eachAttribute([&](NyxAttr const& a) {
     if (!a.isStored()) return;
     to += std::string("\n") + a.name + ": ";
@@ -33,9 +47,9 @@ inline void printTree(Entity& entity, std::string& to) {
 }
 
 template <class Entities>
-std::string treeText(Entities const& roots) {
+std::string treeText(Entities const& roots, EntityText entityText = identity) {
   std::string text;
-  for (auto const& root : roots) printTree(*root, text);
+  for (auto const& root : roots) printTree(*root, text, entityText);
   return text;
 }
 
