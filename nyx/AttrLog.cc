@@ -1,5 +1,6 @@
 #include "nyx/AttrLog.h"
 
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -38,8 +39,10 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
-  roots_.clear();
+  for (Root const& root : roots_)
+    if (root.coming) release(*root.coming);
   while (!adapters_.empty()) release(*Ptr<StreamAdapter>(adapters_.begin()->second));
+  out_->log_ = nullptr;
 }
 
 // ---- Entities on the log
@@ -150,7 +153,7 @@ bool AttrLog::sendRoot(Root const& root) {
   }
   Entity& entity = *root.coming->entity();
   if (!knowsArguments(entity)) return false;
-  attach(entity, rootFlags(), newEntityId());
+  attach(entity, rootFlags() | root.coming->flags(), newEntityId());
   root.coming->doSerializeOrphan();
   return true;
 }
@@ -388,10 +391,16 @@ void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
 }
 
 void AttrLog::received(std::string_view bytes) {
-  if (bytes.empty()) return;
+  if (bytes.empty() || isBroken_) return;
   in_.makeRoom(bytes.size());
   std::copy(bytes.begin(), bytes.end(), in_.end());  // there may be none
   in_.add(bytes.size());
+}
+
+// A peer that has closed its socket does not end this process with a signal.
+static ssize_t write(int descriptor, std::string_view bytes) {
+  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+  return put < 0 && errno == ENOTSOCK ? ::write(descriptor, bytes.data(), bytes.size()) : put;
 }
 
 bool AttrLog::pump(int in, int out) {
@@ -399,13 +408,13 @@ bool AttrLog::pump(int in, int out) {
   auto const isOpen = [](ssize_t moved) {
     return moved > 0 || (moved < 0 && (errno == EAGAIN || errno == EINTR));
   };
-  for (;;) {
+  for (int chunks = 0; chunks < 16; ++chunks) {
     in_.makeRoom(kChunk);
     ssize_t const got = ::read(in, in_.end(), kChunk);
     if (got > 0) in_.add(got);
     run();
     while (hasOutput()) {
-      ssize_t const put = ::write(out, output().data(), output().size());
+      ssize_t const put = write(out, output());
       if (!isOpen(put)) return false;
       if (put < 0) break;
       sent(put);
@@ -413,6 +422,7 @@ bool AttrLog::pump(int in, int out) {
     }
     if (got < ssize_t(kChunk)) return isOpen(got) && !isBroken_;
   }
+  return !isBroken_;
 }
 
 // ---- Items

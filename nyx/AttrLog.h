@@ -46,8 +46,8 @@ class AttrLog : public PtrInterface {
 
   // ---- Two processes
 
-  // Does all that is possible without blocking over a non-blocking socket or pipe pair, run() included. False
-  // when the connection has ended. While hasOutput(), call it again as soon as the descriptor takes more.
+  // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended.
+  // Call it again when there is more to read, and while hasOutput() as soon as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
   bool hasOutput() const { return out_->records().size(); }

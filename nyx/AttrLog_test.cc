@@ -1,12 +1,16 @@
 #include "nyx/AttrLog.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "hw/Torvane.h"
+#include "hw/TorvaneMountState.h"
 #include "nyx/Testing.h"
 
 using namespace Hardware::Diradu;
-using Nyx::Ptr;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::StreamAdapter, Nyx::NboAttrLog::Out;
 
 namespace {
 
@@ -41,6 +45,73 @@ TEST_F(TwoEnds, MirrorAConfiguration) {
   agent->leave(config);
   drain();
   EXPECT_TRUE(arrivals->entities().empty());
+}
+
+// ---- An entity's own way to its adapters
+
+struct Hooks : TwoEnds {
+  Hooks() {
+    agent->join(config);
+    drain();
+    copy = arrivals->entity<Config>("sys");
+  }
+  Ptr<Out> const agentOut = &agent->out(), driverOut = &driver->out();
+  Ptr<Config> const config = configFactory("sys");
+  Ptr<Config> copy;
+};
+
+TEST_F(Hooks, FindTheAdapterOnALog) {
+  EXPECT_EQ(config->nyxNboAttrLogSa(agentOut), agent->adapter(*config));
+  EXPECT_EQ(config->nyxNboAttrLogSa(driverOut), nullptr);
+  EXPECT_EQ(config->nyxNboAttrLogSa(nullptr), nullptr);
+  Ptr<AttrLog> const further = new AttrLog;
+  Ptr<Out> const furtherOut = &further->out();
+  Ptr<StreamAdapter> const onFurther = copy->nyxNboAttrLogSaIs(0, 1, furtherOut, nullptr);
+  EXPECT_EQ(copy->nyxNboAttrLogSaForMsgChannel(onFurther), driver->adapter(*copy));
+  EXPECT_EQ(copy->nyxNboAttrLogSaForMsgChannel(driver->adapter(*copy)), nullptr);
+  EXPECT_TRUE(copy->nyxHasAttrLogInterface());
+}
+
+TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
+  Ptr<MountState> const mount = mountStateFactory("mount");
+  Ptr<StreamAdapter> const adapter =
+      mount->nyxNboAttrLogSaIs(StreamAdapter::mutedByOwner, 1, agentOut, nullptr);
+  drain();
+  ASSERT_TRUE(arrivals->entity<MountState>("mount"));
+  mount->supportsFecIs(true);
+  drain();
+  EXPECT_FALSE(arrivals->entity<MountState>("mount")->supportsFec());
+
+  EXPECT_EQ(mount->nyxNboAttrLogSaIs(0, 1, agentOut, nullptr), adapter);
+  drain();
+  EXPECT_TRUE(arrivals->entity<MountState>("mount")->supportsFec());
+
+  EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), adapter);
+  EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), nullptr);
+  drain();
+  EXPECT_FALSE(arrivals->entity<MountState>("mount"));
+}
+
+TEST_F(Hooks, RefuseWhatIsNoLog) {
+  EXPECT_THAT([&] { config->nyxNboAttrLogSaIs(0, 1, nullptr, nullptr); },
+              testing::ThrowsMessage<Nyx::RangeException>("null ValidPtr"));
+  Ptr<Out> const ended = &Ptr(new AttrLog)->out();
+  EXPECT_EQ(config->nyxNboAttrLogSa(ended), nullptr);
+  EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
+}
+
+// ---- Over a socket
+
+TEST_F(Hooks, APeerThatHasGoneEndsTheConnection) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+  Ptr<AttrLog> const log = new AttrLog;
+  log->join(mountStateFactory("mount"));
+  EXPECT_TRUE(log->pump(ends[0]));
+  close(ends[1]);
+  log->join(mountStateFactory("other"));
+  EXPECT_FALSE(log->pump(ends[0]));
+  close(ends[0]);
 }
 
 }  // namespace

@@ -28,13 +28,26 @@ class Entity : public PtrInterface {
   // The way to this entity from the root of its tree, as in
   // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
   String8 fullName() const;
-  String8 attributeString(AttributeId id) const;        // "unknown" for an id that no level of the type has
-  bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
+  String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
+  virtual bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
 
   U32 version() const { return version_; }    // counts the changes
   U32 accesses() const { return accesses_; }  // counts the reads of attributes
 
-  // The stream adapter that the entity has on that attribute log.
+  // ---- On attribute logs, each of which is named by its writing side
+
+  using NyxNboAttrLogSa = StreamAdapter;
+  // The entity's stream adapter on the log; null when it has none.
+  virtual Ptr<NyxNboAttrLogSa const> nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const;
+  virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out);
+  // Another one, on the log that the entity has come by.
+  virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSaForMsgChannel(Ptr<NyxNboAttrLogSa> const& adapter) const;
+  // Joins an entity without a parent to the log, or sets the notification bits of the adapter that is there.
+  virtual ValidPtr<NyxNboAttrLogSa> nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
+                                                      PtrInterface*);
+  // Takes the entity off the log. Returns the adapter that it had.
+  virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out);
+
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more, and the peers get null for references to it.

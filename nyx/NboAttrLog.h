@@ -74,8 +74,10 @@ class Out : public PtrInterface, public ItemWriter {
 
   // The id of an entity on this log, 0 for null.
   U64 entityId(Entity const* entity) const;
+  AttrLog* log() const { return log_; }  // null once it has ended
 
  private:
+  friend class Nyx::AttrLog;
   AttrLog* log_;
   U64 count_ = 0;
 };

@@ -388,6 +388,15 @@ TEST_F(Written, TheStateOfALane) {
       state, testing::ElementsAre(273, 274, 275, 276, 277, 278, 279, 280, 281, 282, 283, 284, 285, 286, 287));
 }
 
+TEST_F(Written, AllOwnedEntitiesOnceMore) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  chip->unitIs(5);
+  join({chip});
+  log->adapter(*chip)->nyxInstantiateSerialize();
+  EXPECT_EQ(all(), (Records{fixed(2, -260, ""), created(2, 267, items(U16(1), U8(2), id(*port)))}));
+}
+
 // ---- Long texts
 
 // No record is longer than a message of 32768 bytes.

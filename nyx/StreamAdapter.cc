@@ -91,6 +91,36 @@ StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
   return nullptr;
 }
 
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) {
+  return out && out->log() ? nyxStreamAdapter(*out->log()) : nullptr;
+}
+
+Ptr<StreamAdapter const> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const {
+  return const_cast<Entity*>(this)->nyxNboAttrLogSa(out);
+}
+
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
+  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
+    if (auto* const other = static_cast<StreamAdapter*>(r); other != adapter.get() && other->isOfPeer())
+      return other;
+  return nullptr;
+}
+
+ValidPtr<StreamAdapter> Entity::nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
+                                                  PtrInterface*) {
+  if (!out || !out->log()) throwNullPtr();
+  if (!nyxNboAttrLogSa(out)) out->log()->join(this);
+  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
+  adapter->notificationFlagsIs(flags);
+  return adapter;
+}
+
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out) {
+  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
+  if (adapter) out->log()->detach(*this);
+  return adapter;
+}
+
 StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entityId)
     : entity_(&entity),
       log_(&log),
@@ -414,6 +444,19 @@ void StreamAdapter::doThis() {
     if (Transfer* const t = transfer(place)) t->stage = Transfer::unsent;
   }
   wantPass();
+}
+
+// What is marked already goes out in a pass.
+void StreamAdapter::nyxInstantiateSerialize() {
+  bool const isNew = !flowOut_;
+  for (std::size_t place = 0; place < attributes_.size(); ++place) {
+    NyxAttr const& a = attribute(place);
+    if (a.kind == AttrKind::child) nyxOnChange(a.id, nullptr);
+    if (a.kind != AttrKind::children || !isNew) continue;
+    std::optional<Value> key;
+    for (auto at = collection(a).first(); at; at = collection(a).behind(key->get()))
+      nyxOnChange(a.id, key.emplace(*a.keyType, at.key).get());
+  }
 }
 
 void StreamAdapter::freeResyncState() {

@@ -108,6 +108,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
     sendEnable = 0x4000000,
     alwaysDefer = 0x8000000,    // in deferred mode: leave every change to a pass
     createdAgain = 0x10000000,  // by a received record, which sets constructor arguments
+    notification = ~(0x5700000u | createdAgain),
     // What the adapters of children take over.
     inherited = readOnly | readOnlyProxy | mutedByOwner | deferred | sendEnable | alwaysDefer,
     // Changes are just sent while none of these is set, but sendEnable.
@@ -126,6 +127,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
     flags_ = flags;
     wantPass();
   }
+  // Changes those that an application may choose.
+  void notificationFlagsIs(U32 flags) { flagsIs((flags_ & ~notification) | (flags & notification)); }
 
   // ---- Sending
 
@@ -133,6 +136,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void doNotification(AttributeId id, void const* key = nullptr);
   // Sends the whole state of the entity.
   void doThis();
+  // Tells the peer of all owned entities.
+  void nyxInstantiateSerialize();
   // Tells the peer of an entity without a parent, and then its whole state.
   void doSerializeOrphan();
   // Sends what is marked from an attribute on. Returns the attribute to go on at, 0 when nothing is left.
