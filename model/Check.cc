@@ -200,6 +200,8 @@ class Checker {
       for (Member const& member : level->members)
         if (member.kind == Kind::arg && (level != names_.entity() || type.named))
           type.constructorArguments.push_back(&member);
+    if (type.root && (!type.named || type.constructorArguments.size() > 1))
+      fail(type, type.line, type.name + " cannot be a root, expected one that is made from its name alone");
   }
 
   void checkMember(Type const& type, Member& member) {
@@ -223,6 +225,12 @@ class Checker {
       if (!parameter.type->isValue())
         fail(type, parameter.type.line,
              "'" + parameter.type.text + "' is no value, expected one for " + parameter.name);
+    bool const isPlain =
+        member.type->kind == Type::Kind::builtin || member.type->kind == Type::Kind::enumeration;
+    if (member.kind == Kind::constant && !isPlain)
+      fail(type, member.type.line,
+           "'" + member.type.text + "' cannot be constant, expected a builtin type or an enumeration for " +
+               member.name);
     if (member.isCounter() && !isWholeNumber(*member.type))
       fail(type, member.type.line,
            "'" + member.type.text + "' cannot count, expected a whole number for " + member.name);

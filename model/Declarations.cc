@@ -160,7 +160,7 @@ class {C} : public {Base} {
 {factory}
 )";
 
-constexpr char kCreator[] = "static Nyx::Ptr<{C}> {C}Is(Nyx::Name name);";
+constexpr char kCreator[] = "static Nyx::Ptr<{C}> {C}Is({parameters});";
 constexpr char kFactory[] = "Nyx::Ptr<{C}> {c}Factory({parameters});";
 
 constexpr char kReactors[] = R"(

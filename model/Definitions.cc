@@ -23,55 +23,51 @@ Nyx::Ptr<{C}> {c}Factory({parameters}) { return new {C}({names}); }
 )";
 
 constexpr char kCreator[] = R"(
-Nyx::Ptr<{C}> {C}::{C}Is(Nyx::Name name) { return new {C}(name); }
+Nyx::Ptr<{C}> {C}::{C}Is({parameters}) { return new {C}({names}); }
 )";
 
 constexpr char kChild[] = R"(
-{Value} {C}::{x}Is({parameters}) {
-  return setChild(*this, {x}_, {id}, [this] { tell({id}, &NotifieeConst::on{X}); }{andNames});
-}
-{Value} {C}::{x}Del() {
-  return deleteChild(*this, {x}_, [this] { tell({id}, &NotifieeConst::on{X}); });
-}
+{Value} {C}::{x}Is({parameters}) { return Nyx::setChild(*this, {x}_, {id}, &NotifieeConst::on{X}{andNames}); }
+{Value} {C}::{x}Del() { return Nyx::deleteChild(*this, {x}_, {id}, &NotifieeConst::on{X}); }
 )";
 
 constexpr char kElement[] = R"(
-{Value} {C}::{x}({Key} {key}) const { return element(*this, {x}_, {key}); }
+{Value} {C}::{x}({Key} {key}) const { return Nyx::element(*this, {x}_, {key}); }
 )";
 
 constexpr char kSetChild[] = R"(
-{Value} {C}::{x}Is({parameters}) { return {setChild}(*this, {x}_, {id}, &{C}::{x}Notify, {names}); }
+{Value} {C}::{x}Is({parameters}) { return Nyx::{setChild}(*this, {x}_, {id}, &{C}::{x}Notify, {names}); }
 )";
 
 constexpr char kSetElement[] = R"(
-void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
+void {C}::{x}Is({parameters}) { Nyx::setElement(*this, {x}_, &{C}::{x}Notify, {names}); }
 )";
 
 constexpr char kSetValueByField[] = R"(
-void {C}::{x}Is({parameters}) { setElement(*this, {x}_, &{C}::{x}Notify, value.{key}(), value); }
+void {C}::{x}Is({parameters}) { Nyx::setElement(*this, {x}_, &{C}::{x}Notify, value.{key}(), value); }
 )";
 
 constexpr char kSetReference[] = R"(
-void {C}::{x}Is({parameters}) { setReference(*this, {x}_, &{C}::{x}Notify, {names}); }
+void {C}::{x}Is({parameters}) { Nyx::setReference(*this, {x}_, &{C}::{x}Notify, {names}); }
 )";
 
 constexpr char kSetReferenceByAttribute[] = R"(
 void {C}::{x}Is({parameters}) {
-  setOwnReference(*this, {x}_, &{C}::{x}Notify, "{x}", &{T}::{key}, value);
+  Nyx::setOwnReference(*this, {x}_, &{C}::{x}Notify, "{x}", &{T}::{key}, value);
 }
 )";
 
 constexpr char kDelete[] = R"(
-{Value} {C}::{x}Del({Key} {key}) { return deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
+{Value} {C}::{x}Del({Key} {key}) { return Nyx::deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
 {Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {x}Del(at.key()) : {Value}(); }
 void {C}::{x}DelAll() {
   for (auto at = {x}_.begin(); at; ++at) {x}Del(at);
 }
-void {C}::{x}Notify({Key} {key}) { tell({id}, &NotifieeConst::on{X}, {key}); }
+void {C}::{x}Notify({Key} {key}) { nyxTell({id}, &NotifieeConst::on{X}, {key}); }
 )";
 
 constexpr char kNewChild[] = R"(
-{Value} {C}::new{X}({parameters}) { return newChild(*this, {x}_, {id}, {names}); }
+{Value} {C}::new{X}({parameters}) { return Nyx::newChild(*this, {x}_, {id}, {names}); }
 )";
 
 constexpr char kNewElement[] = R"(
@@ -87,8 +83,8 @@ void {C}::new{X}({parameters}) { {x}_.insert(Nyx::ValidPtr<{T}>(value)->{key}(),
 )";
 
 constexpr char kGauges[] = R"(
-{T} {C}::{x}Inc({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, step); }
-{T} {C}::{x}Dec({Key} {key}, {Parameter} step) { return addToElement(*this, {x}_, &{C}::{x}Notify, {key}, {T}(-step)); }
+{T} {C}::{x}Inc({Key} {key}, {Parameter} step) { return Nyx::addToElement(*this, {x}_, &{C}::{x}Notify, {key}, step); }
+{T} {C}::{x}Dec({Key} {key}, {Parameter} step) { return Nyx::addToElement(*this, {x}_, &{C}::{x}Notify, {key}, {T}(-step)); }
 )";
 
 std::vector<char const*> templates(Member const& m) {

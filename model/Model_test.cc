@@ -90,7 +90,12 @@ WrongModel const wrongModels[] = {
     {"entity A { attr B b }\nentity B { }", "x.model:1: 'B' is no value, expected one for b"},
     {"entity A { child B b }\nvalue B { }", "x.model:1: 'B' is no entity, expected one for b"},
     {"entity A { counter double a }", "x.model:1: 'double' cannot count, expected a whole number for a"},
+    {"value A { const B b = 1 }\nvalue B : U8",
+     "x.model:1: 'B' cannot be constant, expected a builtin type or an enumeration for b"},
     {"value A { arg void a }", "x.model:1: 'void' is no value, expected one for a"},
+    {"entity A root { }", "x.model:1: A cannot be a root, expected one that is made from its name alone"},
+    {"entity A named root { arg U8 a }",
+     "x.model:1: A cannot be a root, expected one that is made from its name alone"},
     // Double names.
     {"value A { }\nenum A { a }", "x.model:2: there is a type 'A' already, expected another name"},
     {"enum A { a }\nenum B { b, a }", "x.model:2: 'a' is an enumerator of A already, expected another name"},

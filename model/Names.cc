@@ -40,7 +40,7 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   entityName.owner = &entity;
   entity.members.push_back(entityName);
   for (char const* taken :
-       {"parent", "fullName", "version", "accesses", "references", "read", "set", "add", "tell"}) {
+       {"parent", "fullName", "version", "accesses", "references", "read", "set", "add"}) {
     Member& function = entity.members.emplace_back();
     function.kind = Member::Kind::func;
     function.name = taken;

@@ -36,14 +36,14 @@ void Dir::entityIs(ValidPtr<Entity> const& entity) {
   if (std::find(entities_.begin(), entities_.end(), entity) != entities_.end()) return;
   entities_.push_back(entity);
   nyxChanged();
-  tell(0, &NotifieeConst::onEntity, entity);
+  nyxTell(0, &NotifieeConst::onEntity, entity);
 }
 
 void Dir::entityDel(Ptr<Entity> const& entity) {
   Ptr<Entity> const gone = entity;  // it may be the last reference to what the caller names
   if (!std::erase(entities_, gone)) return;
   nyxChanged();
-  tell(0, &NotifieeConst::onEntity, gone);
+  nyxTell(0, &NotifieeConst::onEntity, gone);
 }
 
 }  // namespace Nyx

@@ -61,6 +61,19 @@ class Entity : public PtrInterface {
   // For the templates of Mutators.h and for code that works from the tables of the types.
   void nyxAccessed(U32 times = 1) const { accesses_ += times; }
   void nyxChanged() { ++version_; }
+  template <class R>
+  void nyxTell(AttributeId id, void (R::*hook)()) {
+    if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));
+  }
+  template <class R, class K>
+  void nyxTell(AttributeId id, void (R::*hook)(K), std::type_identity_t<K> const& key) {
+    if (registered_)
+      tellAll(id, R::Notifier::nyxType, &key, &hook,
+              [](NotifieeConst& reactor, void const* hook, void const* key) {
+                (static_cast<R&>(reactor).*
+                 *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
+              });
+  }
 
  protected:
   explicit Entity(Name name = {}) : name_(std::move(name)) {}
@@ -78,7 +91,7 @@ class Entity : public PtrInterface {
     if (field == value) return;
     field = value;
     ++version_;
-    tell(id, hook);
+    nyxTell(id, hook);
   }
   // The old value comes back when the check throws, and nobody is told.
   template <class T, class V, class R, class Check>
@@ -92,29 +105,15 @@ class Entity : public PtrInterface {
       throw;
     }
     ++version_;
-    tell(id, hook);
+    nyxTell(id, hook);
   }
   // Counters leave the version alone. Returns the new value.
   template <class T, class R>
   T add(T& field, T step, AttributeId id, void (R::*hook)()) {
     ++accesses_;
     T const sum = field += step;
-    if (step != 0) tell(id, hook);
+    if (step != 0) nyxTell(id, hook);
     return sum;
-  }
-
-  template <class R>
-  void tell(AttributeId id, void (R::*hook)()) {
-    if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));
-  }
-  template <class R, class K>
-  void tell(AttributeId id, void (R::*hook)(K), std::type_identity_t<K> const& key) {
-    if (registered_)
-      tellAll(id, R::Notifier::nyxType, &key, &hook,
-              [](NotifieeConst& reactor, void const* hook, void const* key) {
-                (static_cast<R&>(reactor).*
-                 *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
-              });
   }
 
  private:

@@ -176,8 +176,8 @@ Ptr<T> setChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
 }
 
 // A single child with other arguments is replaced by a new one.
-template <class E, class T, class... A>
-Ptr<T> setChild(E& parent, Owned<T>& child, AttributeId id, auto notify, A const&... arguments) {
+template <class T, class R, class... A>
+Ptr<T> setChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)(), A const&... arguments) {
   if (child && hasArguments(*child, Arguments(arguments...))) {
     parent.nyxChanged();
     return child;
@@ -187,17 +187,17 @@ Ptr<T> setChild(E& parent, Owned<T>& child, AttributeId id, auto notify, A const
   if (child) parent.nyxChanged();
   child = created;
   parent.nyxChanged();
-  notify();
+  parent.nyxTell(id, hook);
   return created;
 }
 
-template <class E, class T>
-Ptr<T> deleteChild(E& parent, Owned<T>& child, auto notify) {
+template <class T, class R>
+Ptr<T> deleteChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)()) {
   Ptr<T> removed = child;
   if (!removed) return removed;
   child = Ptr<T>();
   parent.nyxChanged();
-  notify();
+  parent.nyxTell(id, hook);
   return removed;
 }
 
