@@ -283,6 +283,8 @@ bool AttrLog::applyAll() {
       apply({from.data() + 4, size});
     } catch (std::exception const& error) {
       if (options_.onRefused) options_.onRefused(error);
+    } catch (...) {  // of a reactor's
+      if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
     }
     if (peer_ == peer) input().take(4 + size);
   }
@@ -292,20 +294,20 @@ void AttrLog::apply(std::string_view record) {
   constexpr std::size_t kBody = MsgHeader::kSize + 1;
   if (record.size() <= kBody || U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
-  MsgHeader header = MsgHeader::read(record.data());
-  header.entityId = fromPeer(header.entityId);
+  MsgHeader const header = MsgHeader::read(record.data());
+  U64 const entityId = fromPeer(header.entityId);
   In in(record.data() + kBody, &record.back(), this);
 
-  if (header.entityId < 2) return applyRoot(header, in);
-  if (!current_ || current_->entityId_ != header.entityId) {  // changes come in runs
-    auto const found = adapters_.find(header.entityId);
+  if (entityId < 2) return applyRoot(header, in);
+  if (!current_ || current_->entityId_ != entityId) {  // changes come in runs
+    auto const found = adapters_.find(entityId);
     if (found == adapters_.end()) return;  // the entity has gone while the record was under way
     current_ = found->second;
   }
   if (header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::end))
     current_->handleAttrTransaction(header.attributeId, Marker(header.kind));
   else
-    current_->handleAttrDeserialization(header, in);
+    current_->handleAttrDeserialization(header.attributeId, in);
 }
 
 void AttrLog::applyRoot(MsgHeader const& header, In& in) {

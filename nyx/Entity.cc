@@ -1,5 +1,7 @@
 #include "nyx/Entity.h"
 
+#include <memory>
+
 #include "nyx/Error.h"
 #include "nyx/Text.h"
 
@@ -12,11 +14,11 @@ namespace Nyx {
 template <class Call>
 void Entity::eachReactor(AttributeId id, Call call) {
   NotifieeConst* few[16];
-  std::vector<NotifieeConst*> many;
+  std::unique_ptr<NotifieeConst*[]> many;
   NotifieeConst** all = few;
   if (registered_ > std::size(few)) {
-    many.resize(registered_);
-    all = many.data();
+    many.reset(new NotifieeConst*[registered_]);
+    all = many.get();
   }
   std::size_t count = 0;
   for (NotifieeConst* r = firstReactor_; r; r = r->next_)

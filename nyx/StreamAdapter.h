@@ -149,7 +149,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   // ---- Receiving
 
   // Applies the record that `in` has the body of. An error leaves the entity as it was.
-  void handleAttrDeserialization(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  void handleAttrDeserialization(AttributeId id, NboAttrLog::In& in);
   void handleAttrTransaction(AttributeId id, NboAttrLog::Marker marker);
 
  protected:

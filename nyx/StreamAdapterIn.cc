@@ -5,7 +5,6 @@ namespace Nyx {
 
 using NboAttrLog::In;
 using NboAttrLog::Marker;
-using NboAttrLog::MsgHeader;
 
 namespace {
 
@@ -71,9 +70,8 @@ void StreamAdapter::refuse() const {
                          " peerName: " + log_->peerName().str());
 }
 
-void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
+void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
   if (flags_ & (reactorActive | readOnlyProxy)) refuse();
-  AttributeId id = header.attributeId;
   if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
   char const* argumentsEnd = nullptr;
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
