@@ -11,8 +11,6 @@ using namespace NboAttrLog;
 
 namespace {
 
-constexpr std::size_t kLongestRecord = 256 << 20;
-
 // Each end sees its own ids as even and the other's as odd. 0 is no entity, 1 the connection itself.
 U64 fromPeer(U64 id) { return id < 2 ? id : id ^ 1; }
 
@@ -248,9 +246,9 @@ void AttrLog::runPass(StreamAdapter& adapter) {
 bool AttrLog::run() {
   if (std::exchange(isRunning_, true)) return false;
   struct Running {
-    bool& is;
-    ~Running() { is = false; }
-  } const running{isRunning_};
+    Ptr<AttrLog> log;  // a reactor may hang up
+    ~Running() { log->isRunning_ = false; }
+  } const running{this};
 
   bool hasMoved = applyAll();
   if (roots_.empty() && wanted_.empty() && waiting_.empty()) return hasMoved;
@@ -274,7 +272,8 @@ ByteQueue& AttrLog::input() { return peer_ ? peer_->out_->records() : in_; }
 bool AttrLog::applyAll() {
   for (bool hasApplied = false;; hasApplied = true) {
     ByteQueue const& from = input();
-    if (from.size() < 4 || isBroken_) return hasApplied;
+    bool const hasHungUp = references() == 1;  // nobody but run() holds the log
+    if (from.size() < 4 || isBroken_ || hasHungUp) return hasApplied;
     std::size_t const size = load<U32>(from.data());
     isBroken_ = size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;
@@ -334,49 +333,50 @@ void AttrLog::endRoot(U64 id) {
   arrivals_->entityDel(entity);
 }
 
+Ptr<Entity> NyxType::newEntity(In& in) const {
+  std::deque<Value> values;
+  std::vector<void const*> arguments;
+  auto const read = [&](NyxType const& type) {
+    Value& value = values.emplace_back(type);
+    type.operations.read(type, value.get(), in);
+    arguments.push_back(value.get());
+  };
+  if (isNamed) read(typeOf<Name>());
+  eachArgument([&](NyxAttr const& a) { read(a.type); });
+  Ptr<Entity> entity;
+  make(arguments.data(), &entity);
+  return entity;
+}
+
 // What an earlier connection has left of an entity goes on as the new one when its constant arguments are the
 // same; the changeable ones are set.
-static bool goesOn(Entity& entity, void const* const* arguments) {
-  auto const eachArgument = [&](auto&& f) {
-    void const* const* argument = arguments;
-    entity.fwkType()->eachArgument([&](NyxAttr const& a) { f(a, argument++); });
-  };
+static bool goesOn(Entity& old, Entity& entity) {
   bool isSame = true;
-  eachArgument([&](NyxAttr const& a, void const* const* argument) {
-    isSame &= a.is(changeable) || a.type.operations.equal(a.field(&entity), *argument);
+  old.fwkType()->eachArgument([&](NyxAttr const& a) {
+    isSame &= a.is(changeable) || a.type.operations.equal(a.field(&old), a.field(&entity));
   });
   if (!isSame) return false;
-  eachArgument([&](NyxAttr const& a, void const* const* argument) {
-    if (a.is(changeable)) a.set(&entity, argument, nullptr);
+  old.fwkType()->eachArgument([&](NyxAttr const& a) {
+    void const* const value = a.field(&entity);
+    if (a.is(changeable)) a.set(&old, &value, nullptr);
   });
   return true;
 }
 
 void AttrLog::arrive(NyxType const& type, In& in) {
-  std::deque<Value> values;
-  std::vector<void const*> arguments;
-  auto const read = [&](NyxType const& of) {
-    Value& value = values.emplace_back(of);
-    of.operations.read(of, value.get(), in);
-    arguments.push_back(value.get());
-  };
-  Name name;
-  if (type.isNamed) read(typeOf<Name>()), name = *static_cast<Name const*>(arguments[0]);
-  type.eachArgument([&](NyxAttr const& a) { read(a.type); });
+  Ptr<Entity> const entity = type.newEntity(in);
   if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
   U64 const id = in.nextIdFor(nullptr);
 
   Ptr<Entity> replaced;
   for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
-    if (old->fwkType() != &type || old->name() != name || old->nyxStreamAdapter(*this)) continue;
-    if (goesOn(*old, arguments.data() + type.isNamed)) {
+    if (old->fwkType() != &type || old->name() != entity->name() || old->nyxStreamAdapter(*this)) continue;
+    if (goesOn(*old, *entity)) {
       attach(*old, rootFlags(), id);
       return;
     }
     if (!replaced) replaced = old;
   }
-  Ptr<Entity> entity;
-  type.make(arguments.data(), &entity);
   if (replaced) {
     replaced->leaveTree();
     arrivals_->entityDel(replaced);

@@ -24,7 +24,7 @@ class AttrLog : public PtrInterface {
     Name peerName{};                         // for messages
     // Told of each received record that was not applied.
     std::function<void(std::exception const&)> onRefused{};
-    // Told of a change that will not reach the peer: its key is too long, or the entity is read-only here.
+    // Told of a change that will not reach the peer: it is too long, or the entity is read-only here.
     std::function<void(Entity const&, AttributeId)> onUnsent{};
   };
 

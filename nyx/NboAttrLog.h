@@ -41,6 +41,7 @@ struct MsgHeader {
 };
 constexpr U8 kStart = 1, kEnd = 3;                            // the transaction tokens around the body
 constexpr std::size_t kFrameSize = 4 + MsgHeader::kSize + 2;  // a record without its body
+constexpr std::size_t kLongestRecord = 256 << 20;
 
 // The record's kind where the attribute id alone does not tell it.
 constexpr U32 kChildCreation = 0x97;
@@ -54,7 +55,7 @@ class Out : public PtrInterface, public ItemWriter {
  public:
   explicit Out(AttrLog* log = nullptr) : log_(log) {}
 
-  // Begins a record. It is on the log once it has been ended; one that was not is dropped here.
+  // Begins a record. It is on the log once it has been ended; one that was not, or is too long, is dropped.
   void nextHeaderIs(MsgHeader const& header) {
     written_ = 0;
     char* const at = next(kFrameSize - 1);
@@ -63,6 +64,7 @@ class Out : public PtrInterface, public ItemWriter {
   }
   void end() {
     put(kEnd);
+    if (written_ > kLongestRecord) throw AttrLogRecordException("a record is too long");
     store(U32(written_ - 4), queue_.end());
     queue_.add(std::exchange(written_, 0));
     ++count_;

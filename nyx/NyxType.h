@@ -138,6 +138,11 @@ class NyxType {
   static NyxType const* type(std::string_view fullName);
   // An entity of a root type, made from its name alone. The directory that it is for takes it in by itself.
   Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
+  // An entity from a record that has its name and constructor arguments.
+  Ptr<Entity> newEntity(NboAttrLog::In& in) const;
+  // Tells the peer of an entity that one of this type owns under the attribute.
+  void childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& child,
+                      Ptr<NboAttrLog::Out> const& out) const;
 
   // Views. From a value's address (null: the default value), from its text form, from a List of constructor
   // arguments (of values, and of entities that have a factory), and of an object as one of this type.

@@ -393,8 +393,15 @@ TEST_F(Written, AllOwnedEntitiesOnceMore) {
   Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
   chip->unitIs(5);
   join({chip});
+  Record const portRecord = created(2, 267, items(U16(1), U8(2), id(*port)));
   log->adapter(*chip)->nyxInstantiateSerialize();
-  EXPECT_EQ(all(), (Records{fixed(2, -260, ""), created(2, 267, items(U16(1), U8(2), id(*port)))}));
+  EXPECT_EQ(all(), (Records{fixed(2, -260, ""), portRecord}));
+
+  NyxAttr const& ports = *chip->fwkType()->attribute("dedoduvPortConfig");
+  DedoduvConfig::_fwkType()->childAttrLogIs(ports, port, &log->out());
+  EXPECT_EQ(all(), Records{portRecord});
+  DedoduvConfig::_fwkType()->childAttrLogIs(ports, chip, &log->out());
+  EXPECT_EQ(all(), Records{});
 }
 
 // ---- Long texts
@@ -431,6 +438,15 @@ TEST_F(Written, KeysUpToALimit) {
   Records const whole = all();
   EXPECT_EQ(std::count_if(whole.begin(), whole.end(), [](Record const& r) { return r.attribute == 271; }), 3);
   config->dedoduvPortGroupDefaultDel(longer);
+  EXPECT_EQ(all(), Records{});
+}
+
+TEST_F(Written, NothingOfAReadOnlyEntity) {
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  config->nyxNboAttrLogSaIs(StreamAdapter::readOnly, 1, &log->out(), nullptr);
+  config->completeIs(true);
+  EXPECT_EQ(unsent, 259);
   EXPECT_EQ(all(), Records{});
 }
 
@@ -575,6 +591,22 @@ TEST_F(Received, NumbersUpToTheirBounds) {
   Ptr<DedoduvStatus> const status = arrivals->entity<DedoduvStatus>("status");
   EXPECT_EQ(status->fabricIntfToPeerModId().count(), 1u);
   EXPECT_EQ(status->dedoduvPortStatus(DedoduvPortId(1))->counter(inErrors).kreelIndex().value(), 202);
+}
+
+TEST_F(Received, NothingOnceAReactorHasHungUp) {
+  struct HangUp : Config::Notifiee {
+    explicit HangUp(Ptr<AttrLog>& log) : log(log) {}
+    void onComplete() override { log = nullptr; }
+    Ptr<AttrLog>& log;
+  };
+  Ptr<HangUp> const reactor = new HangUp(log);
+  reactor->notifierIs(config);
+  reactor->isRegisteredNotifieeIs(true);
+  log->received(bytesOf(fixed(kConfig, 259, item(true))) + bytesOf(fixed(kConfig, 261, item(true))));
+  log->run();
+  EXPECT_FALSE(log);
+  EXPECT_TRUE(config->complete());
+  EXPECT_FALSE(config->swappable());
 }
 
 TEST_F(Received, NothingForWhatHasGone) {

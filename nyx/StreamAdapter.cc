@@ -186,10 +186,15 @@ void StreamAdapter::onNotificationException(AttributeId id) {
 }
 
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
-  Outcome const outcome = flowOut_ && dropText(place, key)  ? Outcome::full
-                          : attributes_[place].isSingle     ? writeValue(place)
-                          : attribute(place).ownsEntities() ? writeChild(place, key)
-                                                            : writeElement(place, key);
+  Outcome outcome = Outcome::sent;
+  try {
+    outcome = flowOut_ && dropText(place, key)  ? Outcome::full
+              : attributes_[place].isSingle     ? writeValue(place)
+              : attribute(place).ownsEntities() ? writeChild(place, key)
+                                                : writeElement(place, key);
+  } catch (AttrLogRecordException const&) {  // it would never go out
+    onNotificationException(attribute(place).id);
+  }
   if (outcome != Outcome::sent)
     mark(place, key, outcome);
   else if (flowOut_)
@@ -221,10 +226,8 @@ StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const
   void const* value = collection(a).find(key);
   if (attributes_[place].isText) {
     constexpr std::size_t kLongestKey = kBlock - 34;
-    if (static_cast<String8 const*>(key)->size() > kLongestKey) {
-      onNotificationException(a.id);
-      return Outcome::sent;  // nothing of it ever goes out
-    }
+    if (static_cast<String8 const*>(key)->size() > kLongestKey)
+      throw AttrLogRecordException("a key is too long");
     if (value) return writeText(place, key, *static_cast<String8 const*>(value));
   }
   if (!mayWrite()) return Outcome::full;
@@ -285,6 +288,17 @@ StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* 
   // The peer may fill an old child with what is told here.
   if (isPassing() || !isSynced || isDirty(place, key) || syncMode_ == synchronizing) adapter->doThis();
   return Outcome::sent;
+}
+
+void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& child,
+                             Ptr<NboAttrLog::Out> const& out) const {
+  auto* const entity = dynamic_cast<Entity*>(child.get());
+  Entity* const parent = entity ? entity->parent() : nullptr;
+  if (!parent || !parent->fwkType()->isA(*this) || entity->parentAttr() != &attribute) return;
+  NyxAttr const* const key =
+      attribute.isCollection() ? attribute.type.attribute(attribute.keyAttribute) : nullptr;
+  if (Ptr<StreamAdapter> const adapter = parent->nyxNboAttrLogSa(out))
+    adapter->doNotification(attribute.id, key ? key->field(entity) : nullptr);
 }
 
 void StreamAdapter::putCreation(NyxAttr const& owner, Entity& child, U64 childId) {

@@ -10,13 +10,9 @@ namespace {
 
 // The key of what a collection holds by one of its own attributes.
 void readKey(NyxAttr const& collection, void const* element, Value& key) {
-  if (!collection.refersToEntities()) {
-    key = collection.type.attribute(collection.keyAttribute)->field(const_cast<void*>(element));
-  } else if (Entity* entity = static_cast<Ptr<Entity> const*>(element)->get()) {
-    NyxAttr const* attribute = entity->fwkType()->attribute(collection.keyAttribute);
-    Name const name = entity->name();
-    key = attribute ? attribute->field(entity) : &name;
-  }
+  void* object = const_cast<void*>(element);
+  if (collection.refersToEntities()) object = static_cast<Ptr<Entity> const*>(element)->get();
+  if (object) key = collection.type.attribute(collection.keyAttribute)->field(object);
 }
 
 }  // namespace
