@@ -122,7 +122,10 @@ void writeIfChanged(std::filesystem::path const& path, std::string const& text) 
   std::ifstream old(path);
   if (old && std::string(std::istreambuf_iterator<char>(old), {}) == text) return;
   std::filesystem::create_directories(path.parent_path());
-  if (!(std::ofstream(path) << text)) throw std::runtime_error(path.string() + ": cannot be written");
+  std::ofstream file(path);
+  file << text;
+  file.close();
+  if (!file) throw std::runtime_error(path.string() + ": cannot be written");
 }
 
 // The three files of a module.

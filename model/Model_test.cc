@@ -142,7 +142,8 @@ WrongModel const wrongModels[] = {
     {"entity A { attr U8 a then f }", "x.model:1: there is no function 'f', expected 'func void f()' in A"},
     // Ids and registration.
     {"entity A { attr U8 a attr U8 b @258 }", "x.model:1: 'b' has the id 258, expected one from 259 to 385"},
-    {"module M fetch A\nvalue A { }\nvalue B { }",
+    {"module y", "x.model:1: unexpected 'y', expected 'x', as the file is called"},
+    {"module x fetch A\nvalue A { }\nvalue B { }",
      "x.model:3: B is not fetched, expected it in the list behind 'fetch'"},
 };
 

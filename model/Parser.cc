@@ -1,6 +1,7 @@
 #include "Parser.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <initializer_list>
 #include <iterator>
 #include <string_view>
@@ -67,7 +68,7 @@ class Parser {
   File file() {
     bool const isAboveType = !nextIs("module") && !nextIs("namespace");
     file_.comment = isAboveType || next().commentAbove.empty() ? next().commentApart : next().commentAbove;
-    if (accept("module")) file_.module = word("the module's name");
+    if (accept("module")) module();
     while (next().kind != Token::Kind::end) declaration();
     return std::move(file_);
   }
@@ -114,6 +115,12 @@ class Parser {
   }
 
   // Declarations.
+
+  void module() {
+    std::string const name = std::filesystem::path(file_.path).stem().string();
+    if (next().text != name) failExpecting("'" + name + "', as the file is called");
+    file_.module = word("the module's name");
+  }
 
   void declaration() {
     if (accept("namespace")) {
