@@ -1,5 +1,6 @@
 // What a change costs the one who makes it.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include "hw/Torvane.h"
 
@@ -38,5 +39,15 @@ void TextRoundTrip(benchmark::State& state) {
   }
 }
 BENCHMARK(TextRoundTrip);
+
+// The memory that a port configuration takes, with what its chip needs to hold it.
+void NewPortConfig(benchmark::State& state) {
+  Nyx::Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
+  std::size_t const before = mallinfo2().uordblks;
+  U16 ports = 0;
+  for (auto _ : state) benchmark::DoNotOptimize(chip->dedoduvPortConfigIs(DedoduvPortId(++ports), 1));
+  state.counters["bytes"] = double(mallinfo2().uordblks - before) / ports;
+}
+BENCHMARK(NewPortConfig)->Iterations(10000);
 
 }  // namespace
