@@ -17,8 +17,8 @@ struct Tree::Node {
   Node* left = nullptr;
   Node* right = nullptr;
   U32 hash;
+  U32 rank;
 
-  U32 rank() const { return U64(reinterpret_cast<std::uintptr_t>(this)) * 0x9e3779b97f4a7c15 >> 32; }
   void* key() { return this + 1; }
   void* value(Kind const& kind) { return static_cast<char*>(key()) + sizeOfKey(kind); }
   static std::size_t sizeOfKey(Kind const& kind) { return (kind.key.operations.size + 7) & ~std::size_t(7); }
@@ -81,6 +81,14 @@ Collection::Element Tree::behind(void const* key) const {
   return element(firstThat([&](Node& n) { return place.isBefore(n); }));
 }
 
+// As good as random, for the stamp is another at each insertion. The order of the keys must not show in it,
+// nor may a peer foresee it.
+U32 Tree::newRank() const {
+  constexpr U64 kMix = 0x9e3779b97f4a7c15;
+  U64 const bits = (reinterpret_cast<std::uintptr_t>(this) + stamp_) * kMix;
+  return (bits ^ bits >> 32) * kMix >> 32;
+}
+
 void Tree::insert(void const* key, void const* value) {
   Kind const& kind = this->kind();
   Place const place(kind, key);
@@ -92,13 +100,13 @@ void Tree::insert(void const* key, void const* value) {
   }
 
   void* const memory = ::operator new(sizeof(Node) + Node::sizeOfKey(kind) + kind.value.operations.size);
-  Node* const node = new (memory) Node{.hash = place.hash};
+  Node* const node = new (memory) Node{.hash = place.hash, .rank = newRank()};
   kind.key.operations.copy(node->key(), key);
   kind.value.operations.copy(node->value(kind), value);
 
   // It goes above the first node of lower rank, which is split into what stands before and behind it.
   Node** link = &root_;
-  while (*link && (*link)->rank() > node->rank())
+  while (*link && (*link)->rank > node->rank)
     link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
   Node* rest = std::exchange(*link, node);
   Node** before = &node->left;
@@ -135,7 +143,7 @@ void Tree::letGo(Node** link) {
   Node* before = node->left;
   Node* behind = node->right;
   while (before && behind) {
-    bool const isBefore = before->rank() > behind->rank();
+    bool const isBefore = before->rank > behind->rank;
     Node*& higher = isBefore ? before : behind;
     *link = higher;
     link = isBefore ? &higher->right : &higher->left;

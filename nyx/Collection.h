@@ -114,6 +114,7 @@ class Tree : public Collection {
   Node* firstThat(Test test) const;
   Node* at(Place const& place) const;
   Element element(Node* node) const;
+  U32 newRank() const;
   void letGo(Node** link);
 
   U32 count_ = 0;

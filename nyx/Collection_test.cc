@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+#include "nyx/Tables.h"
 #include "types/TorvaneTypes.h"
 
 namespace Nyx {
@@ -127,6 +128,33 @@ TEST(Collection, NaNIsNoKey) {
   map.erase(nan);
   EXPECT_THROW(map.insert(nan, 8), RangeException);
   EXPECT_THAT(keys(map), ElementsAre(1.5));
+}
+
+// A key that counts how often it is compared.
+struct Counting {
+  int number = 0;
+  bool operator==(Counting const&) const = default;
+  bool operator<(Counting const& other) const { return ++comparisons, number < other.number; }
+  static inline int comparisons = 0;
+  static NyxType const nyxType;
+};
+constinit Operations const countingOperations = operationsOf<Counting>(kFields);
+NyxType const Counting::nyxType{
+    .kind = TypeKind::value, .nameSpace = "", .longName = "Counting", .operations = countingOperations};
+
+TEST(Collection, FindsAKeyInAFewStepsHoweverItWasFilled) {
+  constexpr int kCount = 10'000;
+  for (int round = 0; round < 3; ++round) {  // the later ones get the memory of the one before
+    RbTreeMap<Counting, int> map;
+    for (int i = 0; i < kCount; ++i) map.insert({i}, i);
+    int most = 0;
+    for (int i = 0; i < kCount; ++i) {
+      Counting::comparisons = 0;
+      ASSERT_EQ(map.value({i}), i);
+      most = std::max(most, Counting::comparisons);
+    }
+    EXPECT_LT(most, 60);
+  }
 }
 
 }  // namespace
