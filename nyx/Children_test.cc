@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/Testing.h"
 
@@ -279,6 +280,19 @@ TEST(End, TakesChildrenThatAReactorPutsBack) {
   chip = nullptr;
   ASSERT_TRUE(restorer->restored);
   EXPECT_EQ(restorer->restored->parent(), nullptr);
+}
+
+// Peers can make such chains.
+TEST(End, OfALongChainOfReferencesNeedsNoDeepStack) {
+  Ptr<Inventory::Bcm10GBaseTPhy> last;
+  for (int i = 0; i < 200000; ++i) {
+    Ptr<Inventory::Bcm10GBaseTPhy> const next = new Inventory::Bcm10GBaseTPhy("phy", 0);
+    next->xcvrSlotIs(last);
+    last = next;
+  }
+  auto const end = record(last);
+  last = nullptr;
+  EXPECT_THAT(end->heard(), ElementsAre("the end"));
 }
 
 TEST(End, IsNotStoppedByReactorsThatThrow) {

@@ -213,7 +213,23 @@ void Entity::handleZeroRef() {
   if (references() > 1)
     referencesDec();
   else
-    PtrInterface::handleZeroRef();
+    destroy();
+}
+
+// What ends within the destructor of another entity waits until that is through: a long chain of references
+// needs no more stack than a short one.
+void Entity::destroy() {
+  static constinit thread_local std::vector<Entity*>* waiting = nullptr;
+  if (waiting) return waiting->push_back(this);
+  std::vector<Entity*> others;
+  waiting = &others;
+  PtrInterface::handleZeroRef();
+  while (!others.empty()) {
+    Entity* const next = others.back();
+    others.pop_back();
+    next->PtrInterface::handleZeroRef();
+  }
+  waiting = nullptr;
 }
 
 Entity::~Entity() = default;

@@ -127,6 +127,7 @@ class Entity : public PtrInterface {
   void link(NotifieeConst& reactor) const;
   void unlink(NotifieeConst& reactor) const;
 
+  void destroy();
   void deleteChildren();
   void deleteChildren(NyxAttr const& attribute);
 
