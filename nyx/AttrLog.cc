@@ -369,8 +369,11 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   U64 const id = in.nextIdFor(nullptr);
 
   Ptr<Entity> replaced;
-  for (Ptr<Entity> const& old : std::vector(arrivals_->entities())) {
-    if (old->fwkType() != &type || old->name() != entity->name() || old->nyxStreamAdapter(*this)) continue;
+  for (Ptr<Entity> const& other : arrivals_->entities()) {
+    // What another connection has brought is no leftover.
+    bool const isInUse = other->nyxStreamAdapter(*this) || other->nyxNboAttrLogSaForMsgChannel(nullptr);
+    if (other->fwkType() != &type || isInUse || other->name() != entity->name()) continue;
+    Ptr<Entity> const old = other;
     if (goesOn(*old, *entity)) {
       attach(*old, rootFlags(), id);
       return;

@@ -846,6 +846,15 @@ TEST_F(Received, AnswersWhileAChildIsSet) {
   EXPECT_EQ(answers(), Records{fixed(kChip + 1, 263, item(U16(2)))});
 }
 
+// Several peers may share a directory.
+TEST_F(Received, EntitiesOfOneNameFromSeveralPeers) {
+  Ptr<AttrLog> const other = new AttrLog(arrivals);
+  other->received(bytesOf(joined("Hardware::Diradu::Config", items("sys", U64(2)))));
+  other->run();
+  EXPECT_TRUE(other->entity(3));
+  EXPECT_NE(other->entity(3), config.get());
+}
+
 // After a reconnect, what is the same goes on, so that its reactors hear on.
 TEST_F(Received, WhatAnEarlierConnectionHasLeft) {
   Ptr<Entity> const phy = arrivals->entity<Wc40Config>("phy");
