@@ -121,38 +121,32 @@ void AttrLog::leave(Ptr<Entity> const& root) {
 }
 
 void AttrLog::leave(StreamAdapter& root) {
-  if (root.entityId_)
+  if (root.entityId_) {
     roots_.push_back({nullptr, root.entityId_});
-  else
+  } else {
     std::erase_if(roots_, [&](Root const& r) { return r.coming == &root; });
-}
-
-// A root that waits for an entity id lets the others pass.
-bool AttrLog::sendRoots() {
-  bool hasSent = false;
-  for (std::size_t i = 0; i < roots_.size() && hasRoom();) {
-    if (!sendRoot(roots_[i])) {
-      ++i;
-      continue;
-    }
-    roots_.erase(roots_.begin() + i);
-    hasSent = true;
-    i = 0;  // those before it may have waited for its id
+    waitingRoots_ = 0;
   }
-  return hasSent;
 }
 
-bool AttrLog::sendRoot(Root const& root) {
-  if (!root.coming) {
+// Tells the peer of the next root. One that waits for an entity id lets the others pass.
+bool AttrLog::sendRoot() {
+  if (waitingRoots_ == roots_.size()) return false;
+  auto const next = roots_.begin() + waitingRoots_;
+  Root const root = *next;
+  if (root.coming && !knowsArguments(*root.coming->entity())) {
+    ++waitingRoots_;
+    return true;
+  }
+  roots_.erase(next);
+  if (root.coming) {
+    attach(*root.coming->entity(), rootFlags() | root.coming->flags(), newEntityId());
+    root.coming->doSerializeOrphan();
+  } else {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
     out_->put(root.goneId);
     out_->end();
-    return true;
   }
-  Entity& entity = *root.coming->entity();
-  if (!knowsArguments(entity)) return false;
-  attach(entity, rootFlags() | root.coming->flags(), newEntityId());
-  root.coming->doSerializeOrphan();
   return true;
 }
 
@@ -185,8 +179,6 @@ void StreamAdapter::doSerializeOrphan() {
 
 // ---- Passes
 
-U32 AttrLog::events() const { return idsGiven_ + Entity::leftTreeCount(); }
-
 bool AttrLog::mayGoOn() {
   if (recordsSeen_ != out_->count()) {
     recordsSeen_ = out_->count();
@@ -196,51 +188,53 @@ bool AttrLog::mayGoOn() {
 }
 
 void AttrLog::wantPass(StreamAdapter& adapter) {
-  if (std::exchange(adapter.flowOut_->isWanted, true)) return;
-  waiting_.erase(&adapter);
-  wanted_.push_back(&adapter);
+  if (!std::exchange(adapter.flowOut_->isWanted, true)) wanted_.push_back(&adapter);
 }
 
-// The next one that has something to send which may go out. At last come those that hold an end marker back
-// for an entity that nobody seems to join.
-Ptr<StreamAdapter> AttrLog::nextFlowOut() {
-  isLast_ = false;
-  if (wanted_.empty())
-    for (Ptr<StreamAdapter> const& adapter : std::vector(waiting_.begin(), waiting_.end()))
-      if (adapter->flowOut_->eventsSeen != events()) wantPass(*adapter);
-  if (!wanted_.empty()) {
-    Ptr<StreamAdapter> next = wanted_.front();
-    wanted_.pop_front();
-    return next;
-  }
-  for (Ptr<StreamAdapter> const& adapter : waiting_)
-    if (adapter->flowOut_->holdsEndMarker()) {
-      isLast_ = true;
-      return adapter;
-    }
-  return nullptr;
-}
-
-void AttrLog::runPass(StreamAdapter& adapter) {
-  if (!adapter.flowOut_) return;
-  FlowOut& flow = *adapter.flowOut_;
+// Gives the first in a queue its pass.
+bool AttrLog::runPass(std::deque<Ptr<StreamAdapter>>& queue) {
+  if (queue.empty()) return false;
+  Ptr<StreamAdapter> const adapter = queue.front();
+  queue.pop_front();
+  if (!adapter->flowOut_) return true;
+  FlowOut& flow = *adapter->flowOut_;
   flow.isWanted = false;
-  if (adapter.isSilent()) return;  // asks again when it may speak
-  AttributeId const from = flow.from;
-  flow.eventsSeen = events();
+  if (adapter->isSilent()) return true;  // it asks again when it may speak
+
   isStopped_ = false;
   recordsSeen_ = out_->count();
-  AttributeId const next = adapter.handleAttrFlowOut(from);
-  if (!flow.hasDirtyAttributes()) {
-    waiting_.erase(&adapter);
-    adapter.flowOut_.reset();
-    return;
-  }
+  AttributeId const from = flow.from, next = adapter->handleAttrFlowOut(from);
   flow.from = isStopped_ ? next : 0;
-  if (isStopped_ || from != 0)
-    wantPass(adapter);
-  else
-    waiting_.insert(&adapter);
+  if (!flow.hasDirtyAttributes()) {
+    adapter->flowOut_.reset();
+  } else if (isStopped_ || from != 0) {
+    wantPass(*adapter);
+  } else {  // all that is left waits for an entity id
+    if (!std::exchange(adapter->isWaiting_, true)) waiting_.push_back(adapter);
+    if (flow.holdsEndMarker()) last_.push_back(adapter);
+  }
+  return true;
+}
+
+// What waits for an entity id may go out once an entity has got one, or has left its tree.
+bool AttrLog::wakeWaiting() {
+  U32 const events = idsGiven_ + Entity::leftTreeCount();
+  if (std::exchange(eventsSeen_, events) == events) return false;
+  waitingRoots_ = 0;
+  for (Ptr<StreamAdapter> const& adapter : std::exchange(waiting_, {})) {
+    adapter->isWaiting_ = false;
+    adapter->wantPass();
+  }
+  return !roots_.empty() || !wanted_.empty();
+}
+
+// When nothing else is left, those that hold an end marker back for an entity that nobody seems to join write
+// it.
+bool AttrLog::endTransfer() {
+  isLast_ = true;
+  bool const hasRun = runPass(last_);
+  isLast_ = false;
+  return hasRun;
 }
 
 bool AttrLog::run() {
@@ -251,15 +245,7 @@ bool AttrLog::run() {
   } const running{this};
 
   bool hasMoved = applyAll();
-  if (roots_.empty() && wanted_.empty() && waiting_.empty()) return hasMoved;
-  for (bool isMoving = true; isMoving && hasRoom(); hasMoved |= isMoving) {
-    isMoving = sendRoots();
-    if (!hasRoom()) break;
-    if (Ptr<StreamAdapter> const next = nextFlowOut()) {
-      runPass(*next);
-      isMoving = true;
-    }
-  }
+  while (hasRoom() && (sendRoot() || runPass(wanted_) || wakeWaiting() || endTransfer())) hasMoved = true;
   return hasMoved;
 }
 

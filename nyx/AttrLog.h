@@ -7,7 +7,6 @@
 
 #include <deque>
 #include <functional>
-#include <unordered_set>
 
 #include "nyx/Dir.h"
 #include "nyx/StreamAdapter.h"
@@ -86,8 +85,6 @@ class AttrLog : public PtrInterface {
   Options const& options() const { return options_; }
   Name const& peerName() const { return options_.peerName; }
   void wantPass(StreamAdapter& adapter);
-  // Changes when an entity has got an id or has left its tree: what waits for one may go out now.
-  U32 events() const;
   // Nothing but what waits for an entity id is left to send.
   bool isLast() const { return isLast_; }
   void unknownEnumsInc() { ++unknownEnums_; }
@@ -104,8 +101,7 @@ class AttrLog : public PtrInterface {
 
   void leave(StreamAdapter& root);
   void release(StreamAdapter& adapter);
-  bool sendRoots();
-  bool sendRoot(Root const& root);
+  bool sendRoot();
   U32 rootFlags() const;
 
   ByteQueue& input();
@@ -115,8 +111,9 @@ class AttrLog : public PtrInterface {
   void arrive(NyxType const& type, NboAttrLog::In& in);
   void endRoot(U64 id);
 
-  Ptr<StreamAdapter> nextFlowOut();
-  void runPass(StreamAdapter& adapter);
+  bool runPass(std::deque<Ptr<StreamAdapter>>& queue);
+  bool wakeWaiting();
+  bool endTransfer();
 
   Options options_;
   Ptr<Dir> arrivals_;
@@ -129,11 +126,13 @@ class AttrLog : public PtrInterface {
   U64 lastId_ =
       0;  // ids of this end are even, those of the peer odd; a record carries them as its sender sees them
   std::deque<Root> roots_;
-  // Adapters that have something left to send: those that may have a pass, and those that wait for an entity
-  // id.
-  std::deque<Ptr<StreamAdapter>> wanted_;
-  std::unordered_set<Ptr<StreamAdapter>> waiting_;
+  std::size_t waitingRoots_ = 0;  // so many at the front wait for an entity id
+  // Adapters that have something left to send.
+  std::deque<Ptr<StreamAdapter>> wanted_;   // each gets a pass
+  std::deque<Ptr<StreamAdapter>> waiting_;  // for an entity id
+  std::deque<Ptr<StreamAdapter>> last_;     // those of them that hold an end marker back
   U32 idsGiven_ = 0;
+  U32 eventsSeen_ = 0;
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;

@@ -275,10 +275,11 @@ StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* 
   Entity* const child = this->child(a, key);
   if (!child || takeOwed(place, key)) putRemoval(place, key);
   if (!child) return Outcome::sent;
-  if (!log_->knowsArguments(*child)) return Outcome::waits;
+  StreamAdapter* adapter = log_->adapter(*child);
+  // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
+  if (!adapter && !log_->knowsArguments(*child)) return Outcome::waits;
 
   bool const isSynced = this->isSynced(place);
-  StreamAdapter* adapter = log_->adapter(*child);
   if (!adapter) {
     // The peer leaves a present wrapped element as it is, so one of an earlier log has to go first.
     if (a.is(boxed) && !isSynced && hasMoreArguments(a)) putRemoval(place, key);
@@ -286,7 +287,7 @@ StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* 
   }
   putCreation(a, *child, adapter->entityId());
   // The peer may fill an old child with what is told here.
-  if (isPassing() || !isSynced || isDirty(place, key) || syncMode_ == synchronizing) adapter->doThis();
+  if (!isSynced || isDirty(place, key) || syncMode_ == synchronizing) adapter->doThis();
   return Outcome::sent;
 }
 

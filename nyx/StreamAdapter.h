@@ -77,7 +77,6 @@ struct FlowOut {
   std::optional<TextUnderWay> text;
 
   AttributeId from = 0;  // where the next pass starts
-  U32 eventsSeen = 0;    // of the log, when the last pass began
   bool isWanted = false;
 
   bool hasDirtyAttributes() const { return text || marked.any() || aborts.any(); }
@@ -238,7 +237,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   U64 entityId_;
   U32 flags_;
   SyncMode syncMode_ = unsynchronized;
-  bool isRoot_ = false;  // joined to the log on this side
+  bool isRoot_ = false;     // joined to the log on this side
+  bool isWaiting_ = false;  // for an entity id, in the log's queue
   StreamedAttrs const& attributes_;
   std::unique_ptr<FlowOut> flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
