@@ -48,7 +48,7 @@ void Comparison::compare(Entity& original, Entity& copy) {
 
 bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<GenericIf> const& original,
                          Ptr<GenericIf> const& copy) {
-  std::string const mine = text(original, side_), theirs = text(copy, !side_);
+  std::string const mine = text(a, original, side_), theirs = text(a, copy, !side_);
   if (mine == kWaits || theirs == kWaits) return false;
   if (mayCross_ && a.kind == AttrKind::references && original && mine == kNone) return true;
   // An array may show more slots than the other: they hold 0.
@@ -60,13 +60,15 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
 
 // A value in its text form. An entity by its id on the log, as the first end has it; one that is in no tree
 // any more counts as null.
-std::string Comparison::text(Ptr<GenericIf> const& held, int side) const {
+std::string Comparison::text(NyxAttr const& a, Ptr<GenericIf> const& held, int side) const {
   if (!held) return kNone;
   if (held->type()->kind != TypeKind::entity) return held->strRep().str();
   Entity const& entity = *held->as<Entity>();
   if (link_.ends[side].takenOff.contains(&entity)) return kWaits;
-  if (StreamAdapter const* const adapter = link_.ends[side].log->adapter(entity))
+  AttrLog const& log = *link_.ends[side].log;
+  if (StreamAdapter const* const adapter = log.adapter(entity))
     return "#" + std::to_string(adapter->entityId() ^ side);
+  if (a.ownsEntities() && log.knowsArguments(entity)) return "left from an earlier connection";
   return entity.hasLeftTree() ? kNone : kWaits;
 }
 

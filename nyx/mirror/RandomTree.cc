@@ -26,10 +26,17 @@ bool owns(NyxType const& owner, NyxType const& type) {
   return result;
 }
 
-// Entities that hold nobody can be referred to from anywhere: no circle keeps them alive.
-bool holdsOthers(Entity const& entity) {
+// Those that hold single values only take part where others own them or refer to them.
+bool holdsMoreThanValues(NyxType const& type) {
   bool result = false;
-  entity.fwkType()->eachAttribute([&](NyxAttr const& a) { result |= a.type.kind == TypeKind::entity; });
+  type.eachAttribute([&](NyxAttr const& a) { result |= a.notifies() && a.kind != AttrKind::value; });
+  return result;
+}
+
+// Entities that hold nobody can be referred to from anywhere: no circle keeps them alive.
+bool holdsOthers(NyxType const& type) {
+  bool result = false;
+  type.eachAttribute([&](NyxAttr const& a) { result |= a.type.kind == TypeKind::entity; });
   return result;
 }
 
@@ -58,8 +65,9 @@ void collect(Ptr<Entity> const& entity, Entities& all) {
 
 // ---- Cast
 
-Cast::Cast(Random& random) : seed_(random.seed()), hasFewAttributes_(!random.oneIn(4)) {
-  roots_.push_back(random.of(entityTypes()));
+Cast::Cast(Random& random) : seed_(random.seed()), most_(random.of(std::vector{1, 2, 4, 1000})) {
+  do roots_ = {random.of(entityTypes())};
+  while (!holdsMoreThanValues(*roots_[0]));
   for (std::size_t i = 0; i < roots_.size(); ++i) addOwners(*roots_[i], random);
 }
 
@@ -85,7 +93,7 @@ std::vector<NyxAttr const*> const& Cast::attributes(NyxType const& type) {
     if (a.notifies()) (a.kind == AttrKind::value ? alike : chosen).push_back(&a);
   });
   for (int i = 0; i < 3 && !alike.empty(); ++i) chosen.push_back(random.of(alike));
-  while (hasFewAttributes_ && chosen.size() > 4) chosen.erase(chosen.begin() + random.below(chosen.size()));
+  while (chosen.size() > most_) chosen.erase(chosen.begin() + random.below(chosen.size()));
   return chosen;
 }
 
@@ -132,7 +140,8 @@ std::string Change::text(NyxType const& type) {
 Ptr<Entity> Change::reference(NyxType const& type) {
   Entities fitting;
   for (Ptr<Entity> const& e : known_)
-    if (e->fwkType()->isA(type) && !(&type == &Entity::nyxType && holdsOthers(*e))) fitting.push_back(e);
+    if (e->fwkType()->isA(type) && !(&type == &Entity::nyxType && holdsOthers(*e->fwkType())))
+      fitting.push_back(e);
   return fitting.empty() || random_.oneIn(4) ? nullptr : random_.of(fitting);
 }
 

@@ -3,25 +3,30 @@
 
 #include <functional>
 #include <map>
-#include <random>
 
 #include "nyx/Entity.h"
 
 namespace Nyx::Mirror {
 
+// Numbers that are the same everywhere. A new one costs nothing: each step of a history has its own.
 class Random {
  public:
-  explicit Random(U64 seed) : engine_(seed) {}
-  U32 below(U32 count) { return engine_() % count; }
+  explicit Random(U64 seed) : state_(seed) {}
+  U32 below(U32 count) { return seed() % count; }
   bool oneIn(U32 count) { return below(count) == 0; }
-  U64 seed() { return engine_(); }
+  U64 seed() {
+    U64 bits = state_ += 0x9e3779b97f4a7c15;
+    bits = (bits ^ bits >> 30) * 0xbf58476d1ce4e5b9;
+    bits = (bits ^ bits >> 27) * 0x94d049bb133111eb;
+    return bits ^ bits >> 31;
+  }
   template <class C>
   auto& of(C&& all) {
     return all[below(all.size())];
   }
 
  private:
-  std::mt19937_64 engine_;
+  U64 state_;
 };
 
 using Entities = std::vector<Ptr<Entity>>;
@@ -44,7 +49,7 @@ class Cast {
   std::vector<NyxType const*> roots_;
   std::map<NyxType const*, std::vector<NyxAttr const*>> attributes_;
   U64 const seed_;
-  bool const hasFewAttributes_;
+  std::size_t const most_;  // attributes of a type
 };
 
 // Draws what one change needs.

@@ -35,9 +35,10 @@ std::string failureOf(History const& history, Tell tell) {
   try {
     World world(history.seed, std::move(tell));
     for (Step const& step : history.steps) world.run(step);
-    world.settle();
+    Random random(history.seed);
+    world.settle(random);
     world.joinAll();
-    world.settle();
+    world.settle(random);
     return "";
   } catch (Failure const& failure) {
     return failure.what;
@@ -90,7 +91,7 @@ class World::Forwarder : public Dir::NotifieeConst {
 // ---- The world
 
 World::World(U64 seed, Tell tell)
-    : tell_(std::move(tell)), random_(seed), cast_(random_), record_(random_.oneIn(2) ? 64 : 256) {
+    : tell_(std::move(tell)), random_(seed), cast_(random_), record_(random_.oneIn(4) ? 256 : 64) {
   links_.emplace_back('A', tell_);
   connect(links_[0]);
   if (!random_.oneIn(4)) return;
@@ -109,7 +110,7 @@ void World::connect(Link& link) {
   options.isDirect = random_.oneIn(4);
   options.recordsOfPass = random_.of(std::vector{1, 2, 5, 1000000});
   options.log.maxMessageSize = record_;
-  options.log.capacity = record_ * (random_.oneIn(4) ? 1000 : 1 + random_.below(4));
+  options.log.capacity = record_ * random_.of(std::vector{1, 1, 2, 4, 1000});
   options.log.isDeferred = random_.oneIn(2);
   options.log.alwaysDefer = random_.oneIn(2);
   options.log.onRefused = [this](std::exception const& error) {
@@ -146,7 +147,7 @@ void World::create(int side, Random& random) {
   Ptr<Entity> const root = Change(random, known(side), 0).root(type);
   tell(side, "a new " + type.fullName() + ' ' + root->fullName().str());
   roots_[side].push_back(root);
-  if (!random.oneIn(3)) join(side, root);
+  if (random.oneIn(2)) join(side, root);
 }
 
 void World::join(int side, Ptr<Entity> const& root) {
@@ -186,13 +187,19 @@ void World::end(int side, Random& random) {
 void World::change(int side, Random& random) {
   Entities const known = this->known(side), mine = writer_ == Writer::eachItsOwn ? own(side) : known;
   if (mine.empty()) return;
-  Ptr<Entity> const entity = random.of(mine);
+  // Often the same attribute once more: most faults lie where changes overtake each other.
+  auto& [last, attribute] = lastChange_[side];
+  auto const again = std::find(mine.begin(), mine.end(), last);
+  Ptr<Entity> const entity = random.oneIn(2) && again != mine.end() ? *again : random.of(mine);
   auto const& attributes = cast_.attributes(*entity->fwkType());
   if (attributes.empty()) return;
+  if (entity != last || std::find(attributes.begin(), attributes.end(), attribute) == attributes.end())
+    attribute = random.of(attributes);
+  last = entity.get();
   Change change(random, known, 4 * record_);
   if (tell_) change.tell = [&](std::string const& text) { tell(side, text); };
   try {
-    change.apply(*entity, *random.of(attributes));
+    change.apply(*entity, *attribute);
   } catch (RangeException const&) {      // a value that the entity refuses
   } catch (NameInUseException const&) {  // a reactor was faster
   }
@@ -241,10 +248,10 @@ void World::run(Step const& step) {
         if (StreamAdapter* const adapter = log.adapter(*entity)) adapter->freeResyncState();
       break;
     case Step::reconnect:
-      reconnect();
+      reconnect(random);
       break;
     case Step::settle:
-      settle();
+      settle(random);
       if (!hasWaiting_) writerIs(Writer(random.below(4)));
       break;
   }
@@ -252,13 +259,17 @@ void World::run(Step const& step) {
   if (!refused_.empty()) throw Failure{"refused: " + refused_};
 }
 
-// Each side tells the other all that it had joined.
-void World::reconnect() {
-  if (tell_) tell_("A and B connect again");
+// While the connection is down, everybody changes everything. Then each side tells all that it has joined.
+void World::reconnect(Random& random) {
   Entities joined[2];
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& root : roots_[side])
       if (root->nyxStreamAdapter(*links_[0].ends[side].log)) joined[side].push_back(root);
+  writerIs(Writer::anybody);
+  for (End& end : links_[0].ends) end.log = nullptr;
+  if (tell_) tell_("the connection ends");
+  for (int changes = random.below(10); changes--;) change(random.below(2), random);
+  if (tell_) tell_("A and B connect again");
   connect(links_[0]);
   writerIs(Writer::eachItsOwn);
   for (int side = 0; side < 2; ++side)
@@ -278,8 +289,8 @@ void World::drain() {
   throw Failure{"it never comes to rest"};
 }
 
-void World::settle() {
-  if (writer_ == Writer::anybody) reconnect();  // where both have written, they agree from then on
+void World::settle(Random& random) {
+  if (writer_ == Writer::anybody) reconnect(random);  // where both have written, they agree from then on
   if (tell_) tell_("all arrives");
   drain();
   if (tell_) tell_("all has arrived");

@@ -29,7 +29,7 @@ class World {
 
   void run(Step const& step);
   // Lets everything arrive and compares.
-  void settle();
+  void settle(Random& random);
   void joinAll();
 
  private:
@@ -49,7 +49,7 @@ class World {
   void leave(int side, Ptr<Entity> const& root);
   void end(int side, Random& random);
   void change(int side, Random& random);
-  void reconnect();
+  void reconnect(Random& random);
   void drain();
   void tell(int side, std::string const& text) const;
 
@@ -62,6 +62,10 @@ class World {
   std::string refused_;
   std::vector<Link> links_;  // from A to B, perhaps from B to C
   Entities roots_[2];
+  struct {
+    Entity const* entity;  // may have gone
+    NyxAttr const* attribute;
+  } lastChange_[2]{};
   Ptr<Forwarder> forwarder_;
   std::vector<Ptr<Reaction>> reactions_;
 };
