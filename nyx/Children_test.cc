@@ -3,7 +3,8 @@
 
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"
-#include "mmu/DiraduMmu.h"
+#include "nyx/Mutators.h"
+#include "nyx/Tables.h"
 #include "nyx/Testing.h"
 
 namespace Nyx {
@@ -200,6 +201,47 @@ TEST_F(Children, MayGoWhileTheirReactorsHearOfThem) {
   for (int port = 10; port < 20; ++port) chip_->newDedoduvPortConfig(DedoduvPortId(port), 0);
   chip_->dedoduvPortConfigDelAll();
   EXPECT_EQ(chip_->dedoduvPortConfig().count(), 0u);
+}
+
+// An entity whose constructor may throw.
+class Fragile : public Entity {
+ public:
+  explicit Fragile(U32 number) : number_(number) {
+    if (number == 13) throw std::bad_alloc();
+  }
+  static NyxType const nyxType;
+  NyxType const* fwkType() const override { return &nyxType; }
+
+ private:
+  static NyxAttr const nyxAttributes[];
+  U32 number_;
+};
+constinit NyxAttr const Fragile::nyxAttributes[] = {{.name = "number",
+                                                     .id = 258,
+                                                     .kind = AttrKind::value,
+                                                     .traits = argument,
+                                                     .type = typeOf<U32>(),
+                                                     .field = field<&Fragile::number_>}};
+constinit NyxType const Fragile::nyxType{.kind = TypeKind::entity,
+                                         .nameSpace = "",
+                                         .longName = "Fragile",
+                                         .operations = kReferenceOperations,
+                                         .base = &Entity::nyxType,
+                                         .attributes = nyxAttributes};
+
+TEST_F(Children, StayWhenTheConstructorOfTheirSuccessorThrows) {
+  Owned<Fragile> child;
+  auto const set = [&](U32 number) {
+    return setChild(*chip_, child, 260, &DedoduvConfig::NotifieeConst::onHam, number);
+  };
+  auto const first = set(1);
+  auto const reactor = record(chip_);
+  U32 const version = chip_->version();
+  EXPECT_THROW(set(13), std::bad_alloc);
+  EXPECT_EQ(child, first);
+  EXPECT_EQ(first->parent(), chip_);
+  EXPECT_EQ(chip_->version(), version);
+  EXPECT_THAT(reactor->heard(), IsEmpty());
 }
 
 // ---- The end of an entity

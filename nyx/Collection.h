@@ -74,13 +74,9 @@ class CollectionIterator {
 
 // NaN is no key: it has no place in any order.
 template <class K>
-bool isKey(K const& key) {
-  return std::three_way_comparable<K, std::weak_ordering> || key == key;
-}
-
-template <class K>
 void checkKey(K const& key) {
-  if (!isKey(key)) throwRangeException("a key that is not a number");
+  if constexpr (!std::three_way_comparable<K, std::weak_ordering>)
+    if (!(key == key)) throwRangeException("a key that is not a number");
 }
 
 // An ordered tree of keys and values that it knows by their operations only, so that one piece of code serves
