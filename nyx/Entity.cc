@@ -206,10 +206,8 @@ String8 Entity::attributeString(AttributeId id) const {
 void Entity::handleZeroRef() {
   referencesInc();  // kept by the destructors too, so that a pointer taken there ends nothing twice
   ignoringErrors([&] { zeroReferencesIs(true); });
-  for (int round = 0; round < 2; ++round) {  // the second is for what a reactor has put back
-    deleteChildren();
-    while (firstReactor_) firstReactor_->bind(nullptr);
-  }
+  deleteChildren();
+  while (firstReactor_) firstReactor_->bind(nullptr);
   if (references() > 1)
     referencesDec();
   else

@@ -92,6 +92,11 @@ TEST(Binding, KeepsTheEntityUnlessTheReactorIsWeak) {
   reactor->isWeakReferenceIs(true);
   EXPECT_EQ(chip->references(), 1u);
   reactor->isWeakReferenceIs(false);
+  reactor = nullptr;
+  EXPECT_EQ(chip->references(), 1u);
+
+  reactor = new Testing::Recorder;
+  reactor->notifierIs(chip);
   reactor->isRegisteredNotifieeIs(true);
   chip = nullptr;
   EXPECT_EQ(reactor->name(), "chip");
