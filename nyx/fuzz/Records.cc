@@ -1,6 +1,5 @@
 // A peer that sends anything at all. What this end refuses changes nothing, and whatever has come, the next
 // good record is applied.
-#include <cstring>
 #include <random>
 
 #include "hw/Torvane.h"
@@ -49,13 +48,11 @@ struct End {
   }
   std::string everything() const { return treeText(arrivals->entities()) + treeText(std::vector{own}); }
 
-  std::string refusal;
+  std::optional<std::string> refusal;
   Ptr<Config> own = configFactory("own");
   Ptr<Dir> arrivals = new Dir("arrivals");
-  Ptr<AttrLog> log = new AttrLog(arrivals, {.onRefused = [this](std::exception const& e) {
-                                   refusal = e.what();
-                                   if (refusal.empty()) refusal = "?";
-                                 }});
+  Ptr<AttrLog> log =
+      new AttrLog(arrivals, {.onRefused = [this](std::exception const& error) { refusal = error.what(); }});
   Ptr<AttrLog> further = new AttrLog(nullptr, {.capacity = 4096, .maxMessageSize = 512});
   Ptr<Forwarder> forwarder = new Forwarder(arrivals, further);
 };
@@ -256,68 +253,98 @@ int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size) {
   std::string before = end.everything();
   std::vector<std::string> const records = recordsIn({reinterpret_cast<char const*>(data), size});
   for (std::string const& record : records) {
-    end.refusal.clear();
+    end.refusal.reset();
     end.log->received(record);
     end.log->run();
     end.log->sent(end.log->output().size());
     end.further->run();
     end.further->sent(end.further->output().size());
     std::string const after = end.everything();
-    require(end.refusal.empty() || after == before, "a refused record has changed something", end.refusal);
+    require(!end.refusal || after == before, "a refused record has changed something",
+            end.refusal.value_or(""));
     before = after;
   }
   if (end.log->isBroken() || (!records.empty() && !isWhole(records.back()))) return 0;
-  bool const complete = !end.own->complete();
-  end.refusal.clear();
+  bool const complete = !end.own->complete();  // attribute 259 of the entity that the peer knows as 3
   end.log->received(recordOf({3, 259, false, 1}, {reinterpret_cast<char const*>(&complete), 1}));
   end.log->run();
-  require(end.own->complete() == complete, "a good record is not applied", end.refusal);
+  require(end.own->complete() == complete, "a good record is not applied");
   return 0;
 }
 
-std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t size, std::size_t most, unsigned seed) {
-  std::minstd_rand engine(seed);
-  auto const below = [&](std::size_t count) { return engine() % count; };
-  std::vector<std::string> records = recordsIn({reinterpret_cast<char const*>(data), size});
-  if (records.empty() || below(20) == 0) return LLVMFuzzerMutate(data, size, most);
+// ---- Mutations of records
 
-  std::string& one = records[below(records.size())];
-  std::size_t const place = below(records.size() + 1);
-  std::size_t constexpr kHeader = 4;
-  switch (below(8)) {
+namespace {
+
+void changeHeader(std::string& record, std::minstd_rand& random) {
+  using namespace NboAttrLog;
+  static constexpr U32 kKinds[] = {0, kChildCreation, U32(Marker::begin), U32(Marker::abort),
+                                   U32(Marker::end)};
+  char* const at = record.data() + sizeof(U32);
+  MsgHeader header = MsgHeader::read(at);
+  switch (random() % 4) {
     case 0:
-      records.erase(records.begin() + (&one - records.data()));
+      header.entityId = random() % 64;
       break;
     case 1:
-      records.insert(records.begin() + place, std::string(one));
+      header.attributeId += random() % 5 - 2;
       break;
     case 2:
-      if (place < records.size()) std::swap(one, records[place]);
+      header.attributeId = -header.attributeId;
       break;
-    case 3: {  // of another peer
-      std::vector<std::string> const others = recordsIn(corpus()[below(corpus().size())]);
-      records.insert(records.begin() + place, others[below(others.size())]);
+    case 3:
+      header.kind = kKinds[random() % std::size(kKinds)];
+  }
+  header.write(at);
+}
+
+// The length in front stays true.
+void changeBytes(std::string& record) {
+  std::string bytes = record.substr(sizeof(U32));
+  std::size_t const size = bytes.size();
+  bytes.resize(size + 16);
+  bytes.resize(LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), size, bytes.size()));
+  record.resize(sizeof(U32));
+  store(U32(bytes.size()), record.data());
+  record += bytes;
+}
+
+void change(std::vector<std::string>& records, std::minstd_rand& random) {
+  auto const any = [&](auto& of) { return of.begin() + random() % of.size(); };
+  auto const one = any(records);
+  switch (random() % 6) {
+    case 0:
+      records.erase(one);
+      break;
+    case 1:
+      records.insert(any(records), std::string(*one));
+      break;
+    case 2:
+      std::iter_swap(one, any(records));
+      break;
+    case 3: {  // what another peer has sent
+      auto const others = recordsIn(*any(corpus()));
+      records.insert(one, *any(others));
       break;
     }
-    case 4:  // for another entity
-      if (isWhole(one)) one[kHeader + 7] = char(below(2) ? below(64) : below(4));
+    case 4:
+      if (isWhole(*one) && one->size() >= NboAttrLog::kFrameSize) changeHeader(*one, random);
       break;
-    case 5:  // for another attribute
-      if (isWhole(one))
-        store(AttributeId(load<AttributeId>(&one[kHeader + 8]) + below(5) - 2), &one[kHeader + 8]);
-      break;
-    default:  // the frame stays as it is
-      if (!isWhole(one)) break;
-      std::string bytes = one.substr(4) + std::string(16, '\0');
-      bytes.resize(
-          LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), one.size() - 4, bytes.size()));
-      one.resize(4);
-      store(U32(bytes.size()), one.data());
-      one += bytes;
+    case 5:
+      if (isWhole(*one)) changeBytes(*one);
   }
+}
+
+}  // namespace
+
+std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t size, std::size_t most, unsigned seed) {
+  std::minstd_rand random(seed);
+  std::vector<std::string> records = recordsIn({reinterpret_cast<char const*>(data), size});
+  if (records.empty() || random() % 20 == 0) return LLVMFuzzerMutate(data, size, most);
+  change(records, random);
   std::string stream;
   for (std::string const& record : records) stream += record;
   stream.resize(std::min(stream.size(), most));
-  std::memcpy(data, stream.data(), stream.size());
+  std::copy(stream.begin(), stream.end(), data);
   return stream.size();
 }
