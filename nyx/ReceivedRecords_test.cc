@@ -331,6 +331,31 @@ TEST_F(Received, TransfersOfWholeCollections) {
   EXPECT_EQ(answers(), Records{});
 }
 
+// A peer of another make transfers all that its entity holds between two modes.
+TEST_F(Received, SynchronisationModes) {
+  auto const mode = [](U64 entity, U32 mode) { return open(entity, 0x87, item(mode)); };
+  auto const ledProc = [](U32 num, U64 id) { return created(kChip, 270, items(num, id)); };
+  apply({ledProc(1, 20), ledProc(2, 22), mode(kChip, 2), ledProc(2, 22)});
+
+  // What this end makes meanwhile may meet an old one there, so all of it is told.
+  chip->dedoduvLedProcConfigIs(3);
+  log->run();
+  EXPECT_EQ(answers(), (Records{created(kChip + 1, 270, items(U32(3), U64(2))), open(2, 259, piece("")),
+                                sized(2, 260, item(U32(0)))}));
+  apply({mode(kChip, 1)});
+  EXPECT_EQ(keysOf(*chip, 270), "23");
+  EXPECT_EQ(keysOf(*chip, 267), "");
+  EXPECT_EQ(answers(), Records{});
+
+  Ptr<DedoduvPortGroup> const own = new DedoduvPortGroup("own");
+  own->groupsIs("list");
+  log->join(own);
+  log->run();
+  U64 const ownId = log->adapter(*own)->entityId() + 1;
+  apply({mode(ownId, 2), mode(ownId, 1)});
+  EXPECT_TRUE(own->groups("list"));
+}
+
 // ---- What is there already
 
 TEST_F(Received, ChildrenThatAreThereAlready) {
