@@ -123,8 +123,8 @@ class AttrLog : public PtrInterface {
 
   std::unordered_map<U64, Ptr<StreamAdapter>> adapters_;
   Ptr<StreamAdapter> current_;  // the last record is for it
-  U64 lastId_ =
-      0;  // ids of this end are even, those of the peer odd; a record carries them as its sender sees them
+  // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
+  U64 lastId_ = 0;
   std::deque<Root> roots_;
   std::size_t waitingRoots_ = 0;  // so many at the front wait for an entity id
   // Adapters that have something left to send.

@@ -208,7 +208,6 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Transfer& newTransfer(std::size_t place);
   void settle(std::size_t place);  // after its Transfer has changed
 
-  void passAttribute(std::size_t place);
   void passCollection(std::size_t place);
   bool walk(std::size_t place);
   void endTransfer(std::size_t place);
@@ -242,13 +241,14 @@ class StreamAdapter final : public Entity::NotifieeConst {
   StreamedAttrs const& attributes_;
   std::unique_ptr<FlowOut> flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
+  // What the peer has told, while reactorActive is set.
   struct {
     std::size_t place;
     void const* key;
-  } applied_{};      // what the peer has told, while reactorActive is set
+  } applied_{};
   U64 childId_ = 0;  // of the child whose creation is being applied
-  std::bitset<FlowOut::kMostAttributes>
-      expected_;  // constructor arguments whose next change the peer has told
+  // Constructor arguments whose next change the peer has told.
+  std::bitset<FlowOut::kMostAttributes> expected_;
 };
 
 }  // namespace Nyx
