@@ -9,9 +9,9 @@
 namespace Nyx::Testing {
 
 // A new reactor that hears of the entity's changes, but does not keep it.
-template <class Reactor>
-Ptr<Reactor> watch(Ptr<Entity const> const& entity) {
-  Ptr<Reactor> reactor = new Reactor;
+template <class Reactor, class... Arguments>
+Ptr<Reactor> watch(Ptr<Entity const> const& entity, Arguments&&... arguments) {
+  Ptr<Reactor> reactor = new Reactor(std::forward<Arguments>(arguments)...);
   reactor->isWeakReferenceIs(true);
   reactor->notifierIs(entity);
   reactor->isRegisteredNotifieeIs(true);

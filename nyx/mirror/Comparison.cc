@@ -6,8 +6,12 @@ namespace Nyx::Mirror {
 
 static constexpr char kNone[] = "None", kWaits[] = "?";
 
+static Entity const& top(Entity const& entity) { return entity.parent() ? top(*entity.parent()) : entity; }
+
 void Comparison::compareRoots(int side, std::vector<Ptr<Entity>> const& roots) {
   side_ = side;
+  roots_.clear();
+  for (Ptr<Entity> const& root : roots) roots_.insert(root.get());
   AttrLog const &here = *link_.ends[side].log, &there = *link_.ends[!side].log;
   std::set<Entity*> copies;
   for (Ptr<Entity> const& arrived : link_.ends[!side].arrivals->entities())
@@ -50,10 +54,12 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
                          Ptr<GenericIf> const& copy) {
   std::string const mine = text(a, original, side_), theirs = text(a, copy, !side_);
   if (mine == kWaits || theirs == kWaits) return false;
+  bool const isLost = (original && mine == kNone) || (copy && theirs == kNone);
+  hasLost_ |= isLost && !a.is(argument);
+  leadsOut_ |=
+      isLost || (original && a.refersToEntities() && !roots_.contains(&top(*original->as<Entity>())));
   if (mayCross_ && a.kind == AttrKind::references && original && mine == kNone) return true;
-  // An array may show more slots than the other: they hold 0.
-  bool const isSame = mine == theirs || (a.kind == AttrKind::array && (original ? mine : theirs) == "0");
-  if (!isSame) throw Failure{place + " is " + mine + " and has arrived as " + theirs};
+  if (mine != theirs) throw Failure{place + " is " + mine + " and has arrived as " + theirs};
   if (a.ownsEntities() && original) compare(*original->as<Entity>(), *copy->as<Entity>());
   return true;
 }
@@ -61,7 +67,7 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
 // A value in its text form. An entity by its id on the log, as the first end has it; one that is in no tree
 // any more counts as null.
 std::string Comparison::text(NyxAttr const& a, Ptr<GenericIf> const& held, int side) const {
-  if (!held) return kNone;
+  if (!held) return a.kind == AttrKind::array ? "0" : kNone;  // an array may show more slots than the other
   if (held->type()->kind != TypeKind::entity) return held->strRep().str();
   Entity const& entity = *held->as<Entity>();
   if (link_.ends[side].takenOff.contains(&entity)) return kWaits;

@@ -21,6 +21,10 @@ class Comparison {
   // Fails when anything else is on the log.
   void findLeftEntities() const;
   bool hasWaiting() const { return hasWaiting_; }
+  // References, other than arguments, to what is in no tree any more.
+  bool hasLost() const { return hasLost_; }
+  // References to what the other end has joined, or nobody.
+  bool leadsOut() const { return leadsOut_; }
 
  private:
   void compare(Entity& original, Entity& copy);
@@ -32,9 +36,10 @@ class Comparison {
 
   Link const& link_;
   bool const mayCross_;
-  int side_ = 0;            // that holds the originals
+  int side_ = 0;  // that holds the originals
+  std::set<Entity const*> roots_;
   std::set<U64> compared_;  // ids as the first end has them
-  bool hasWaiting_ = false;
+  bool hasWaiting_ = false, hasLost_ = false, leadsOut_ = false;
 };
 
 }  // namespace Nyx::Mirror

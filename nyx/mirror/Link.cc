@@ -15,8 +15,12 @@ class Log : public AttrLog {
   U32 asked_ = 0;
 };
 
+// Empty for a value of zeros: the first transfer of an entity is full of them.
 std::string toText(std::string_view record, AttrLog const& log) {
   auto const header = NboAttrLog::MsgHeader::read(record.data() + 4);
+  std::string_view const body =
+      record.substr(NboAttrLog::kFrameSize - 1, record.size() - NboAttrLog::kFrameSize);
+  if (!header.kind && !body.empty() && body.find_first_not_of('\0') == body.npos) return "";
   std::string text = "#" + std::to_string(header.entityId);
   S32 const attribute = header.attributeId;
   if (Entity const* const entity = log.entity(header.entityId))
@@ -27,8 +31,7 @@ std::string toText(std::string_view record, AttrLog const& log) {
   if (header.kind == U32(NboAttrLog::Marker::abort)) text += " abort";
   if (header.kind == U32(NboAttrLog::Marker::end)) text += " end";
   text += ' ';
-  std::string_view const body = record.substr(NboAttrLog::kFrameSize - 1);
-  for (U8 byte : body.substr(0, std::min<std::size_t>(body.size() - 1, 40)))
+  for (U8 byte : body.substr(0, 40))
     for (int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];
   return text;
 }
@@ -41,11 +44,13 @@ void Link::connect(Options const& options) {
     end.log = new Log(end.arrivals, options);
     end.mayWrite = true;
     end.records = end.seen = 0;
+    end.takenOff.clear();
   }
   if (isDirect_) AttrLog::connect(ends[0].log, ends[1].log);
 }
 
 void Link::send(int from, std::size_t bytes) {
+  check();
   if (isDirect_) return;
   std::string const moving(ends[from].log->output().substr(0, bytes));
   ends[!from].log->received(moving);
@@ -54,6 +59,7 @@ void Link::send(int from, std::size_t bytes) {
 }
 
 bool Link::run(int side) {
+  check();
   End& peer = ends[!side];
   std::size_t const before = peer.log->output().size();
   bool const hasMoved = ends[side].log->run();
@@ -71,7 +77,8 @@ void Link::look(End& end) {
   end.seen += fresh.size();
   while (tell_ && !fresh.empty()) {
     std::size_t const size = 4 + load<U32>(fresh.data());
-    tell_("  " + end.name + " writes " + toText(fresh.substr(0, size), *end.log));
+    std::string const text = toText(fresh.substr(0, size), *end.log);
+    if (!text.empty()) tell_("  " + end.name + " writes " + text);
     fresh.remove_prefix(size);
   }
   bool const hasWritten = std::exchange(end.records, end.log->out().count()) != end.log->out().count();

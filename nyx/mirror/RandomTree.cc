@@ -33,11 +33,12 @@ bool holdsMoreThanValues(NyxType const& type) {
   return result;
 }
 
-// Entities that hold nobody can be referred to from anywhere: no circle keeps them alive.
-bool holdsOthers(NyxType const& type) {
-  bool result = false;
-  type.eachAttribute([&](NyxAttr const& a) { result |= a.type.kind == TypeKind::entity; });
-  return result;
+// Neither held by another entity nor holding one: what refers to it closes no circle, which would live for
+// ever.
+bool isAlone(Entity const& entity) {
+  bool holdsOthers = false;
+  entity.fwkType()->eachAttribute([&](NyxAttr const& a) { holdsOthers |= a.type.kind == TypeKind::entity; });
+  return !holdsOthers && !entity.parent();
 }
 
 std::string printed(Value const& value) {
@@ -90,7 +91,8 @@ std::vector<NyxAttr const*> const& Cast::attributes(NyxType const& type) {
   Random random(seed_ + String8(type.fullName()).hash());
   std::vector<NyxAttr const*> alike;  // single values: many types have dozens
   type.eachAttribute([&](NyxAttr const& a) {
-    if (a.notifies()) (a.kind == AttrKind::value ? alike : chosen).push_back(&a);
+    bool const isSpecial = a.kind != AttrKind::value || a.is(argument);
+    if (a.notifies()) (isSpecial ? chosen : alike).push_back(&a);
   });
   for (int i = 0; i < 3 && !alike.empty(); ++i) chosen.push_back(random.of(alike));
   while (chosen.size() > most_) chosen.erase(chosen.begin() + random.below(chosen.size()));
@@ -138,10 +140,10 @@ std::string Change::text(NyxType const& type) {
 }
 
 Ptr<Entity> Change::reference(NyxType const& type) {
+  bool const isAny = &type == &Entity::nyxType;
   Entities fitting;
   for (Ptr<Entity> const& e : known_)
-    if (e->fwkType()->isA(type) && !(&type == &Entity::nyxType && holdsOthers(*e->fwkType())))
-      fitting.push_back(e);
+    if (isAny ? isAlone(*e) : e->fwkType()->isA(type)) fitting.push_back(e);
   return fitting.empty() || random_.oneIn(4) ? nullptr : random_.of(fitting);
 }
 

@@ -1,6 +1,7 @@
 #include "nyx/mirror/World.h"
 
 #include "nyx/Error.h"
+#include "nyx/Testing.h"
 #include "nyx/mirror/Comparison.h"
 
 namespace Nyx::Mirror {
@@ -39,6 +40,7 @@ std::string failureOf(History const& history, Tell tell) {
     world.settle(random);
     world.joinAll();
     world.settle(random);
+    world.sayAgain(random);
     return "";
   } catch (Failure const& failure) {
     return failure.what;
@@ -52,12 +54,7 @@ std::string failureOf(History const& history, Tell tell) {
 // Answers the first changes of an entity with others.
 class World::Reaction : public Entity::NotifieeConst {
  public:
-  Reaction(World& world, int side, Entity const& entity, U64 seed)
-      : world_(world), side_(side), random_(seed) {
-    isWeakReferenceIs(true);
-    notifierIs(&entity);
-    isRegisteredNotifieeIs(true);
-  }
+  Reaction(World& world, int side, U64 seed) : world_(world), side_(side), random_(seed) {}
 
  private:
   void nyxOnChange(AttributeId, void const*) override {
@@ -71,6 +68,23 @@ class World::Reaction : public Entity::NotifieeConst {
   int const side_;
   Random random_;
   int answers_ = 3;
+};
+
+// Notes what it hears of.
+class World::Listener : public Entity::NotifieeConst {
+ public:
+  Listener(std::string& heard, bool isNewLog) : heard_(heard), isNewLog_(isNewLog) {}
+
+ private:
+  void nyxOnChange(AttributeId id, void const*) override {
+    Entity const& entity = *notifierAs<Entity>();
+    NyxAttr const& attribute = *entity.fwkType()->attribute(id);
+    // Children that are never compared have to be made anew on another log.
+    if (!(isNewLog_ && attribute.is(boxed))) heard_ = entity.fullName().str() + '.' + attribute.name;
+  }
+
+  std::string& heard_;
+  bool const isNewLog_;
 };
 
 // Joins what arrives in a directory to a further log.
@@ -150,10 +164,16 @@ void World::create(int side, Random& random) {
   if (random.oneIn(2)) join(side, root);
 }
 
+// B has one end of each connection.
+std::vector<End*> World::ends(int side) {
+  std::vector<End*> all = {&links_[0].ends[side]};
+  if (side == 1 && links_.size() > 1) all.push_back(&links_[1].ends[0]);
+  return all;
+}
+
 void World::join(int side, Ptr<Entity> const& root) {
   tell(side, "joins " + root->fullName().str());
-  links_[0].ends[side].log->join(root);
-  if (side && links_.size() > 1) links_[1].ends[0].log->join(root);
+  for (End* end : ends(side)) end->log->join(root);
 }
 
 void World::joinAll() {
@@ -167,21 +187,17 @@ void World::leave(int side, Ptr<Entity> const& root) {
   tell(side, "takes off " + root->fullName().str());
   Entities all;
   collect(root, all);
-  for (Link& link : links_) {
-    if (&link != &links_[0] && !side) break;
-    End& end = link.ends[&link == &links_[0] ? side : 0];
-    for (Ptr<Entity> const& entity : all) end.takenOff.insert(entity.get());
-    end.log->leave(root);
+  for (End* end : ends(side)) {
+    for (Ptr<Entity> const& entity : all) end->takenOff.insert(entity.get());
+    end->log->leave(root);
   }
 }
 
-// Lets go of a root that nobody else holds.
-void World::end(int side, Random& random) {
-  std::size_t const i = random.below(roots_[side].size());
-  if (roots_[side][i]->references() > 1) return;
-  tell(side, "ends " + roots_[side][i]->fullName().str());
-  Ptr<Entity> const last = roots_[side][i];  // its reactors look for entities
-  roots_[side].erase(roots_[side].begin() + i);
+// Lets go of a root, unless somebody else holds it too.
+void World::end(int side, Ptr<Entity> const& root) {
+  if (root->references() > 2) return;
+  tell(side, "ends " + root->fullName().str());
+  std::erase(roots_[side], root);
 }
 
 void World::change(int side, Random& random) {
@@ -212,7 +228,7 @@ void World::run(Step const& step) {
   Link& link = random.of(links_);
   int const side = mayChange(step.side) ? step.side : !step.side;
   AttrLog const& log = *links_[0].ends[side].log;
-  Entities& roots = roots_[side];
+  Ptr<Entity> const root = roots_[side].empty() ? nullptr : random.of(roots_[side]);
   switch (step.kind) {
     case Step::change:
       change(side, random);
@@ -221,17 +237,17 @@ void World::run(Step const& step) {
       create(side, random);
       break;
     case Step::join:
-      if (!roots.empty()) join(side, random.of(roots));
+      if (root) join(side, root);
       break;
     case Step::leave:
-      if (!roots.empty()) leave(side, random.of(roots));
+      if (root) leave(side, root);
       break;
     case Step::end:
-      if (!roots.empty()) end(side, random);
+      if (root) end(side, root);
       break;
     case Step::react:
       if (Entities const all = known(side); !all.empty())
-        reactions_.push_back(new Reaction(*this, side, *random.of(all), random.seed()));
+        reactions_.push_back(Testing::watch<Reaction>(random.of(all), *this, side, random.seed()));
       break;
     case Step::send:
       link.send(step.side, random.below(4 * record_));
@@ -248,7 +264,7 @@ void World::run(Step const& step) {
         if (StreamAdapter* const adapter = log.adapter(*entity)) adapter->freeResyncState();
       break;
     case Step::reconnect:
-      reconnect(random);
+      reconnect(random.below(10), random);
       break;
     case Step::settle:
       settle(random);
@@ -260,7 +276,7 @@ void World::run(Step const& step) {
 }
 
 // While the connection is down, everybody changes everything. Then each side tells all that it has joined.
-void World::reconnect(Random& random) {
+void World::reconnect(int changes, Random& random) {
   Entities joined[2];
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& root : roots_[side])
@@ -268,7 +284,7 @@ void World::reconnect(Random& random) {
   writerIs(Writer::anybody);
   for (End& end : links_[0].ends) end.log = nullptr;
   if (tell_) tell_("the connection ends");
-  for (int changes = random.below(10); changes--;) change(random.below(2), random);
+  while (changes--) change(random.below(2), random);
   if (tell_) tell_("A and B connect again");
   connect(links_[0]);
   writerIs(Writer::eachItsOwn);
@@ -290,7 +306,8 @@ void World::drain() {
 }
 
 void World::settle(Random& random) {
-  if (writer_ == Writer::anybody) reconnect(random);  // where both have written, they agree from then on
+  if (writer_ == Writer::anybody)
+    reconnect(random.below(10), random);  // where both have written, they agree from then on
   if (tell_) tell_("all arrives");
   drain();
   if (tell_) tell_("all has arrived");
@@ -298,12 +315,38 @@ void World::settle(Random& random) {
   for (int side = 0; side < 2; ++side) first.compareRoots(side, roots_[side]);
   first.findLeftEntities();
   hasWaiting_ = first.hasWaiting();
+  hasLost_ = first.hasLost();
+  leadsOut_ = first.leadsOut();
   if (links_.size() == 1) return;
   Comparison second(links_[1], false);
   Entities all = roots_[1];
   for (Ptr<Entity> const& root : links_[0].ends[1].arrivals->entities()) all.push_back(root);
   second.compareRoots(0, all);
   second.findLeftEntities();
+}
+
+static bool hasDoubles(Entities const& roots) {
+  std::set<std::pair<NyxType const*, Name>> all;
+  for (Ptr<Entity> const& root : roots) all.emplace(root->fwkType(), root->name());
+  return all.size() < roots.size();
+}
+
+// Each side tells all that it has once more, over the same connection or a new one. Nobody may hear of it.
+void World::sayAgain(Random& random) {
+  if (hasWaiting_ || hasLost_) return;
+  bool const isNewLog = !leadsOut_ && !hasDoubles(roots_[0]) && !hasDoubles(roots_[1]) && random.oneIn(2);
+  reactions_.clear();
+  std::string heard;
+  std::vector<Ptr<Listener>> listeners;
+  for (int side = 0; side < 2; ++side)
+    for (Ptr<Entity> const& entity : known(side))
+      listeners.push_back(Testing::watch<Listener>(entity, heard, isNewLog));
+  if (isNewLog) reconnect(0, random);
+  for (int side = 0; side < 2; ++side)
+    for (Ptr<Entity> const& entity : own(side))
+      if (StreamAdapter* const adapter = links_[0].ends[side].log->adapter(*entity)) adapter->doThis();
+  drain();
+  if (!heard.empty()) throw Failure{heard + " has changed, though nobody has changed it"};
 }
 
 }  // namespace Nyx::Mirror

@@ -31,9 +31,11 @@ class World {
   // Lets everything arrive and compares.
   void settle(Random& random);
   void joinAll();
+  void sayAgain(Random& random);
 
  private:
   class Reaction;
+  class Listener;
   class Forwarder;
   // Who makes changes: one side everywhere, both each in what it has joined, or both everywhere.
   enum class Writer { a, b, eachItsOwn, anybody };
@@ -42,14 +44,15 @@ class World {
   void writerIs(Writer writer);
   bool mayChange(int side) const { return writer_ >= Writer::eachItsOwn || int(writer_) == side; }
 
+  std::vector<End*> ends(int side);
   Entities own(int side) const;
   Entities known(int side) const;
   void create(int side, Random& random);
   void join(int side, Ptr<Entity> const& root);
   void leave(int side, Ptr<Entity> const& root);
-  void end(int side, Random& random);
+  void end(int side, Ptr<Entity> const& root);
   void change(int side, Random& random);
-  void reconnect(Random& random);
+  void reconnect(int changes, Random& random);
   void drain();
   void tell(int side, std::string const& text) const;
 
@@ -58,7 +61,7 @@ class World {
   Cast cast_;
   std::size_t const record_;  // the most bytes of one
   Writer writer_ = Writer::eachItsOwn;
-  bool hasWaiting_ = false;
+  bool hasWaiting_ = false, hasLost_ = false, leadsOut_ = false;  // when last compared
   std::string refused_;
   std::vector<Link> links_;  // from A to B, perhaps from B to C
   Entities roots_[2];

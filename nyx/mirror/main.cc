@@ -66,7 +66,7 @@ void tell(History const& history) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  U64 const histories = argc > 1 ? std::strtoull(argv[1], nullptr, 10) : 3000;
+  U64 const histories = argc > 1 ? std::strtoull(argv[1], nullptr, 10) : 10000;
   U64 const first = argc > 2 ? std::strtoull(argv[2], nullptr, 10) : 1;
   unsigned const workers = std::max(1u, std::thread::hardware_concurrency());
 
@@ -84,22 +84,14 @@ int main(int argc, char** argv) {
     }
     _exit(0);
   }
-  std::vector<U64> failed;
+  std::optional<U64> failed;
   for (unsigned i = 0; i < workers; ++i) {
     int status = 0;
     waitpid(children[i], &status, 0);
-    if (status) failed.push_back(playing[i]);
+    if (status) failed = playing[i];
   }
-  if (failed.empty()) return 0;
-  std::optional<History> shortest;
-  U64 seed = 0;
-  for (U64 s : failed) {
-    History const history = shortened(historyOf(s));
-    if (shortest && shortest->steps.size() <= history.steps.size()) continue;
-    shortest = history;
-    seed = s;
-  }
-  tell(*shortest);
-  std::printf("The history with seed %llu fails\n", (unsigned long long)seed);
+  if (!failed) return 0;
+  tell(shortened(historyOf(*failed)));
+  std::printf("This was history %llu, without the steps that do not matter.\n", (unsigned long long)*failed);
   return 1;
 }
