@@ -111,12 +111,12 @@ World::World(U64 seed, Tell tell)
   if (!random_.oneIn(4)) return;
   links_.emplace_back('B', tell_);
   connect(links_[1]);
-  links_[1].ends[1].mayWrite = false;
+  writerIs(Writer::eachItsOwn);
   forwarder_ = new Forwarder(links_[0].ends[1].arrivals, links_[1].ends[0].log);
 }
 
 void World::tell(int side, std::string const& text) const {
-  if (tell_) tell_(links_[0].ends[side].name + ": " + text);
+  if (tell_) tell_(end(side).name + ": " + text);
 }
 
 void World::connect(Link& link) {
@@ -129,17 +129,21 @@ void World::connect(Link& link) {
   options.log.alwaysDefer = random_.oneIn(2);
   options.log.onRefused = [this](std::exception const& error) {
     if (tell_) tell_(std::string("  refused: ") + error.what());
-    if (!(writer_ >= Writer::eachItsOwn)) refused_ = error.what();
+    if (isOneWriter()) refused_ = error.what();
   };
   link.connect(options);
 }
 
 void World::writerIs(Writer writer) {
+  if (writer == Writer::c && links_.size() == 1) writer = Writer::a;
   writer_ = writer;
-  for (int side = 0; side < 2; ++side) links_[0].ends[side].mayWrite = mayChange(side);
+  for (int i = 0; i < int(links_.size()); ++i) {
+    links_[i].ends[0].mayWrite = !isOneWriter() || int(writer) <= i;
+    links_[i].ends[1].mayWrite = isOneWriter() ? int(writer) > i : i == 0;
+  }
   if (tell_)
     tell_(std::string("changes come from ") +
-          std::array{"A", "B", "each in its own trees", "everywhere"}[int(writer)]);
+          std::array{"A", "B", "C", "each in its own trees", "everywhere"}[int(writer)]);
 }
 
 // ---- Entities
@@ -152,7 +156,7 @@ Entities World::own(int side) const {
 
 Entities World::known(int side) const {
   Entities all = own(side);
-  for (Ptr<Entity> const& root : links_[0].ends[side].arrivals->entities()) collect(root, all);
+  for (Ptr<Entity> const& root : end(side).arrivals->entities()) collect(root, all);
   return all;
 }
 
@@ -164,7 +168,7 @@ void World::create(int side, Random& random) {
   if (random.oneIn(2)) join(side, root);
 }
 
-// B has one end of each connection.
+// Those that a side joins its roots to: B has one end of each connection.
 std::vector<End*> World::ends(int side) {
   std::vector<End*> all = {&links_[0].ends[side]};
   if (side == 1 && links_.size() > 1) all.push_back(&links_[1].ends[0]);
@@ -226,15 +230,15 @@ void World::change(int side, Random& random) {
 void World::run(Step const& step) {
   Random random(step.seed);
   Link& link = random.of(links_);
-  int const side = mayChange(step.side) ? step.side : !step.side;
-  AttrLog const& log = *links_[0].ends[side].log;
+  int const side = isOneWriter() ? int(writer_) : step.side;
+  AttrLog const& log = *end(side).log;
   Ptr<Entity> const root = roots_[side].empty() ? nullptr : random.of(roots_[side]);
   switch (step.kind) {
     case Step::change:
       change(side, random);
       break;
     case Step::create:
-      create(side, random);
+      if (writer_ != Writer::c) create(side, random);
       break;
     case Step::join:
       if (root) join(side, root);
@@ -268,7 +272,7 @@ void World::run(Step const& step) {
       break;
     case Step::settle:
       settle(random);
-      if (!hasWaiting_) writerIs(Writer(random.below(4)));
+      if (!hasWaiting_) writerIs(Writer(random.below(5)));
       break;
   }
   for (Link& each : links_) each.check();
@@ -281,6 +285,7 @@ void World::reconnect(int changes, Random& random) {
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& root : roots_[side])
       if (root->nyxStreamAdapter(*links_[0].ends[side].log)) joined[side].push_back(root);
+  if (writer_ == Writer::c) drain();  // else B would be told of old and new states from two sides
   writerIs(Writer::anybody);
   for (End& end : links_[0].ends) end.log = nullptr;
   if (tell_) tell_("the connection ends");

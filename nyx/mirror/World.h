@@ -37,13 +37,15 @@ class World {
   class Reaction;
   class Listener;
   class Forwarder;
-  // Who makes changes: one side everywhere, both each in what it has joined, or both everywhere.
-  enum class Writer { a, b, eachItsOwn, anybody };
+  // Who makes changes: one side everywhere, A and B each in what it has joined, or both everywhere.
+  enum class Writer { a, b, c, eachItsOwn, anybody };
 
   void connect(Link& link);
   void writerIs(Writer writer);
-  bool mayChange(int side) const { return writer_ >= Writer::eachItsOwn || int(writer_) == side; }
+  bool isOneWriter() const { return writer_ < Writer::eachItsOwn; }
+  bool mayChange(int side) const { return isOneWriter() ? int(writer_) == side : side < 2; }
 
+  End const& end(int side) const { return links_[side / 2].ends[side > 0]; }  // B has another one towards C
   std::vector<End*> ends(int side);
   Entities own(int side) const;
   Entities known(int side) const;
@@ -64,11 +66,11 @@ class World {
   bool hasWaiting_ = false, hasLost_ = false, leadsOut_ = false;  // when last compared
   std::string refused_;
   std::vector<Link> links_;  // from A to B, perhaps from B to C
-  Entities roots_[2];
+  Entities roots_[3];        // that a side has made; C makes none
   struct {
     Entity const* entity;  // may have gone
     NyxAttr const* attribute;
-  } lastChange_[2]{};
+  } lastChange_[3]{};
   Ptr<Forwarder> forwarder_;
   std::vector<Ptr<Reaction>> reactions_;
 };
