@@ -47,21 +47,17 @@ StreamedAttrs::Streamed streamed(NyxAttr const& a) {
 
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   static std::unordered_map<NyxType const*, StreamedAttrs> types;
-  auto [at, isNew] = types.try_emplace(&type);
-  StreamedAttrs& result = at->second;
-  if (!isNew) return result;
-  if (type.base) {
-    StreamedAttrs const& base = of(*type.base);
-    for (Streamed const& inherited : base.all_) result.all_.push_back(inherited);
-    result.places_ = base.places_;
-  }
+  if (auto const found = types.find(&type); found != types.end()) return found->second;
+  StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
   for (NyxAttr const& a : type.attributes)
     if (a.notifies()) {
       result.places_.resize(a.id - kFirstId + 1, U32(kNone));
-      result.places_.back() = result.all_.size();
+      result.places_.back() = result.size();
       result.all_.push_back(streamed(a));
     }
-  return result;
+  if (result.size() > FlowOut::kMostAttributes)
+    throwInternalException(type.fullName() + " has more attributes than a FlowOut can mark");
+  return types.emplace(&type, std::move(result)).first->second;
 }
 
 std::size_t StreamedAttrs::firstFrom(AttributeId id) const {
