@@ -110,6 +110,7 @@ void AttrLog::release(StreamAdapter& adapter) {
 void AttrLog::join(Ptr<Entity> const& root) {
   if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
   if (root->nyxStreamAdapter(*this)) return;
+  root->hasLeftTreeIs(false);
   Ptr<StreamAdapter> adapter = new StreamAdapter(*root, *this, 0, 0);
   adapter->isRoot_ = true;
   roots_.push_back({adapter});
@@ -315,7 +316,7 @@ void AttrLog::endRoot(U64 id) {
   if (found == adapters_.end()) return;
   Ptr<Entity> const entity = found->second->entity();
   if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
-  entity->leaveTree();
+  entity->hasLeftTreeIs(true);
   arrivals_->entityDel(entity);
 }
 
@@ -367,7 +368,7 @@ void AttrLog::arrive(NyxType const& type, In& in) {
     if (!replaced) replaced = old;
   }
   if (replaced) {
-    replaced->leaveTree();
+    replaced->hasLeftTreeIs(true);
     arrivals_->entityDel(replaced);
   }
   attach(*entity, rootFlags(), id);

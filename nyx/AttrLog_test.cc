@@ -49,6 +49,19 @@ TEST_F(TwoEnds, MirrorAConfiguration) {
 
 // ---- An entity's own way to its adapters
 
+TEST_F(TwoEnds, MirrorAChildThatHasBecomeARoot) {
+  Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
+  agent->join(chip);
+  drain();
+  Ptr<Fru::PciHam> ham = chip->hamIs("ham", 0, 0, "", "", "", {}, {}, false);
+  chip->hamDel();
+  agent->join(ham);
+  chip->bcmaccelHamIs(ham);  // waits until the peer knows it
+  drain();
+  ASSERT_TRUE(copyOf(ham));
+  EXPECT_EQ(copyOf(chip)->bcmaccelHam(), copyOf(ham));
+}
+
 struct Hooks : TwoEnds {
   Hooks() {
     agent->join(config);

@@ -146,15 +146,16 @@ void Entity::parentIs(Entity* parent) {
   if (parent == parent_) return;
   parent_ = parent;
   handleParent();
-  if (!parent) leaveTree();
+  if (!parent) hasLeftTreeIs(true);
 }
 
 static U32 leftTree = 0;
 U32 Entity::leftTreeCount() { return leftTree; }
 
 // The stream adapters take themselves off their logs.
-void Entity::leaveTree() {
-  hasLeftTree_ = true;
+void Entity::hasLeftTreeIs(bool hasLeft) {
+  hasLeftTree_ = hasLeft;
+  if (!hasLeft) return;
   ++leftTree;
   while (firstReactor_ && firstReactor_->isStreamAdapter()) Ptr<NotifieeConst>(firstReactor_)->onParent();
 }

@@ -50,8 +50,8 @@ class Entity : public PtrInterface {
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
-  // more, and the peers get null for references to it.
-  void leaveTree();
+  // more, and the peers get null for references to it, until it is joined as a root.
+  void hasLeftTreeIs(bool hasLeft);
   bool hasLeftTree() const;    // the entity, or something above it
   static U32 leftTreeCount();  // of all entities of the process so far
 
