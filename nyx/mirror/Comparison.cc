@@ -58,7 +58,7 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
   hasLost_ |= isLost && !a.is(argument);
   leadsOut_ |=
       isLost || (original && a.refersToEntities() && !roots_.contains(&top(*original->as<Entity>())));
-  if (mayCross_ && a.kind == AttrKind::references && original && mine == kNone) return true;
+  if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
   if (mine != theirs) throw Failure{place + " is " + mine + " and has arrived as " + theirs};
   if (a.ownsEntities() && original) compare(*original->as<Entity>(), *copy->as<Entity>());
   return true;

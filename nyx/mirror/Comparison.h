@@ -12,9 +12,9 @@ namespace Nyx::Mirror {
 // What refers to an entity that is not on the log has to wait for it, and may differ until then.
 class Comparison {
  public:
-  // When both ends have made changes, a reference may have crossed the removal of its entity. It is refused
-  // then, and a collection keeps what it had under the key.
-  Comparison(Link const& link, bool mayCross) : link_(link), mayCross_(mayCross) {}
+  // A reference that has crossed the removal of its entity is refused, and a collection keeps what it had
+  // under the key.
+  Comparison(Link const& link, bool hasRefused) : link_(link), hasRefused_(hasRefused) {}
 
   // The end that has joined the roots holds the originals.
   void compareRoots(int side, std::vector<Ptr<Entity>> const& roots);
@@ -35,7 +35,7 @@ class Comparison {
   void findLeftWork(Entity const& entity, int side, bool mayWait) const;
 
   Link const& link_;
-  bool const mayCross_;
+  bool const hasRefused_;
   int side_ = 0;  // that holds the originals
   std::set<Entity const*> roots_;
   std::set<U64> compared_;  // ids as the first end has them

@@ -129,6 +129,7 @@ void World::connect(Link& link) {
   options.log.alwaysDefer = random_.oneIn(2);
   options.log.onRefused = [this](std::exception const& error) {
     if (tell_) tell_(std::string("  refused: ") + error.what());
+    hasRefused_ = true;
     if (isOneWriter()) refused_ = error.what();
   };
   link.connect(options);
@@ -160,12 +161,18 @@ Entities World::known(int side) const {
   return all;
 }
 
+// Makes a root, or makes one of a child that has lost its parent.
 void World::create(int side, Random& random) {
   NyxType const& type = *(random.oneIn(2) ? cast_.roots()[0] : random.of(cast_.roots()));
-  Ptr<Entity> const root = Change(random, known(side), 0).root(type);
-  tell(side, "a new " + type.fullName() + ' ' + root->fullName().str());
+  Ptr<Entity> root = std::exchange(held_[side], nullptr);
+  bool const hasLeftTree = root && !root->parent() && root->hasLeftTree();
+  if (hasLeftTree)
+    for (End* end : ends(side)) end->takenOffIs(root);
+  else
+    root = Change(random, known(side), 0).root(type);
+  tell(side, "a new " + root->fwkType()->fullName() + ' ' + root->fullName().str());
   roots_[side].push_back(root);
-  if (random.oneIn(2)) join(side, root);
+  if (hasLeftTree || random.oneIn(2)) join(side, root);
 }
 
 // Those that a side joins its roots to: B has one end of each connection.
@@ -189,10 +196,8 @@ void World::joinAll() {
 
 void World::leave(int side, Ptr<Entity> const& root) {
   tell(side, "takes off " + root->fullName().str());
-  Entities all;
-  collect(root, all);
   for (End* end : ends(side)) {
-    for (Ptr<Entity> const& entity : all) end->takenOff.insert(entity.get());
+    end->takenOffIs(root);
     end->log->leave(root);
   }
 }
@@ -207,6 +212,7 @@ void World::end(int side, Ptr<Entity> const& root) {
 void World::change(int side, Random& random) {
   Entities const known = this->known(side), mine = writer_ == Writer::eachItsOwn ? own(side) : known;
   if (mine.empty()) return;
+  if (random.oneIn(4)) held_[side] = random.of(mine);
   // Often the same attribute once more: most faults lie where changes overtake each other.
   auto& [last, attribute] = lastChange_[side];
   auto const again = std::find(mine.begin(), mine.end(), last);
@@ -292,6 +298,7 @@ void World::reconnect(int changes, Random& random) {
   while (changes--) change(random.below(2), random);
   if (tell_) tell_("A and B connect again");
   connect(links_[0]);
+  hasRefused_ = false;
   writerIs(Writer::eachItsOwn);
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& root : joined[side]) links_[0].ends[side].log->join(root);
@@ -316,7 +323,7 @@ void World::settle(Random& random) {
   if (tell_) tell_("all arrives");
   drain();
   if (tell_) tell_("all has arrived");
-  Comparison first(links_[0], writer_ == Writer::eachItsOwn);
+  Comparison first(links_[0], hasRefused_);
   for (int side = 0; side < 2; ++side) first.compareRoots(side, roots_[side]);
   first.findLeftEntities();
   hasWaiting_ = first.hasWaiting();
