@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "hw/Torvane.h"
-#include "nyx/Testing.h"
+#include "nyx/log/Testing.h"
 
 namespace Hardware::Diradu {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "hw/Torvane.h"
 #include "nyx/Reflection.h"
-#include "nyx/Testing.h"
+#include "nyx/log/Testing.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Diradu {

@@ -5,8 +5,8 @@
 #include "hw/TorvaneMountState.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/Reflection.h"
-#include "nyx/Testing.h"
-#include "nyx/fuzz/TreeText.h"
+#include "nyx/log/Testing.h"
+#include "nyx/log/TreeText.h"
 
 namespace Hardware::Diradu {
 namespace {

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
-#include "nyx/Testing.h"
-#include "nyx/fuzz/TreeText.h"
+#include "nyx/log/Testing.h"
+#include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Diradu {

@@ -18,6 +18,9 @@ class AttrLogEntityException : public Exception {
 
 namespace NboAttrLog {
 
+// Each end sees its own ids as even and the other's as odd. 0 is no entity, 1 the connection itself.
+inline U64 fromPeer(U64 id) { return id < 2 ? id : id ^ 1; }
+
 struct MsgHeader {
   U64 entityId = 0;
   AttributeId attributeId = 0;  // negated for a removal

@@ -4,20 +4,10 @@
 
 #include "nyx/Entity.h"
 #include "nyx/Error.h"
-#include "nyx/Introspection.h"
 
 namespace Nyx {
 
 bool NyxAttr::refersToEntities() const { return type.kind == TypeKind::entity && kind != AttrKind::function; }
-
-NyxType const* NyxType::type(std::string_view fullName) {
-  TypeRecord const* recorded = IntrospectionReactor::global().type(fullName);
-  return recorded ? &recorded->type : nullptr;
-}
-
-std::vector<NyxType const*> const& NyxType::derivedTypes() const {
-  return IntrospectionReactor::global().type(*this).derivedTypes;
-}
 
 Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
   if (!isRoot) throwRangeException("no type of root entities has the name " + fullName());

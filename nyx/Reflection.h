@@ -2,7 +2,7 @@
 // introspection tells of them.
 #pragma once
 
-#include "nyx/GenericIf.h"
-#include "nyx/Introspection.h"
 #include "nyx/NyxType.h"
 #include "nyx/Text.h"
+#include "nyx/reflection/GenericIf.h"
+#include "nyx/reflection/Introspection.h"

@@ -1,7 +1,7 @@
 // What the PHYs of all models have beyond those of the platform.
 #include <gmock/gmock.h>
 
-#include "nyx/Testing.h"
+#include "nyx/log/Testing.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Phy {

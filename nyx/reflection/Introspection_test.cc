@@ -1,4 +1,4 @@
-#include "nyx/Introspection.h"
+#include "nyx/reflection/Introspection.h"
 
 #include <gmock/gmock.h>
 
@@ -49,7 +49,7 @@ Lines recorded(Module const& module) {
 
 // The schema's lines by module.
 std::map<std::string, Lines> schema() {
-  std::ifstream file(TEST_DATA_DIR "/nyx/schema.tsv");
+  std::ifstream file(TEST_DATA_DIR "/nyx/reflection/schema.tsv");
   std::map<std::string, Lines> modules;
   std::string module;
   for (std::string line; std::getline(file, line);) {

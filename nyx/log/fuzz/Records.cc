@@ -8,8 +8,8 @@
 #include "inventory/InvDpll.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/AttrLog.h"
-#include "nyx/fuzz/Target.h"
-#include "nyx/fuzz/TreeText.h"
+#include "nyx/log/TreeText.h"
+#include "nyx/log/fuzz/Target.h"
 #include "phy/HwPhyDiradu.h"
 #include "platform/PllRole.h"
 

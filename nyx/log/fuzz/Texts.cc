@@ -6,7 +6,7 @@
 
 #include "hw/Torvane.h"
 #include "nyx/Dir.h"
-#include "nyx/fuzz/Target.h"
+#include "nyx/log/fuzz/Target.h"
 
 using namespace Nyx;
 using namespace std::literals;

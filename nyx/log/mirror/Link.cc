@@ -1,4 +1,4 @@
-#include "nyx/mirror/Link.h"
+#include "nyx/log/mirror/Link.h"
 
 namespace Nyx::Mirror {
 

@@ -1,4 +1,4 @@
-#include "nyx/Introspection.h"
+#include "nyx/reflection/Introspection.h"
 
 #include <algorithm>
 
@@ -113,6 +113,15 @@ TypeRecord& IntrospectionReactor::record(NyxType const& type) {
 TypeRecord const* IntrospectionReactor::type(std::string_view fullName) const {
   auto const found = byName_.find(fullName);
   return found == byName_.end() ? nullptr : found->second;
+}
+
+NyxType const* NyxType::type(std::string_view fullName) {
+  TypeRecord const* recorded = IntrospectionReactor::global().type(fullName);
+  return recorded ? &recorded->type : nullptr;
+}
+
+std::vector<NyxType const*> const& NyxType::derivedTypes() const {
+  return IntrospectionReactor::global().type(*this).derivedTypes;
 }
 
 }  // namespace Nyx

@@ -1,4 +1,4 @@
-#include "nyx/mirror/RandomTree.h"
+#include "nyx/log/mirror/RandomTree.h"
 
 #include <deque>
 

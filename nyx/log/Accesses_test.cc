@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
-#include "nyx/Testing.h"
+#include "nyx/log/Testing.h"
 
 namespace Nyx {
 namespace {

@@ -1,4 +1,4 @@
-#include "nyx/mirror/Comparison.h"
+#include "nyx/log/mirror/Comparison.h"
 
 #include <map>
 

@@ -2,8 +2,8 @@
 // one behind the second. Whatever has happened on the way: once all has arrived, they hold the same.
 #pragma once
 
-#include "nyx/mirror/Link.h"
-#include "nyx/mirror/RandomTree.h"
+#include "nyx/log/mirror/Link.h"
+#include "nyx/log/mirror/RandomTree.h"
 
 namespace Nyx::Mirror {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "nyx/AttrLog.h"
-#include "nyx/mirror/RandomTree.h"
+#include "nyx/log/mirror/RandomTree.h"
 
 namespace Nyx::Mirror {
 

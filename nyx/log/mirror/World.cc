@@ -1,8 +1,8 @@
-#include "nyx/mirror/World.h"
+#include "nyx/log/mirror/World.h"
 
 #include "nyx/Error.h"
 #include "nyx/Testing.h"
-#include "nyx/mirror/Comparison.h"
+#include "nyx/log/mirror/Comparison.h"
 
 namespace Nyx::Mirror {
 

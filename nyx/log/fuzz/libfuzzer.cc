@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "nyx/fuzz/Target.h"
+#include "nyx/log/fuzz/Target.h"
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
   for (int i = 1; i < *argc; ++i) {

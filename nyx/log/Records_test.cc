@@ -5,8 +5,8 @@
 #include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/AttrLog.h"
-#include "nyx/RecordTesting.h"
 #include "nyx/Reflection.h"
+#include "nyx/log/RecordTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Nyx {

@@ -1,7 +1,6 @@
 // The sending half: what is written at once, what is marked, and the passes over what was marked.
-#include "nyx/StreamAdapter.h"
-
-#include "nyx/AttrLog.h"
+#include "nyx/log/AttrLog.h"
+#include "nyx/log/StreamAdapter.h"
 
 namespace Nyx {
 

@@ -2,8 +2,8 @@
 // arguments. Everything that is given is read before anything changes.
 #include <deque>
 
-#include "nyx/GenericIf.h"
 #include "nyx/Text.h"
+#include "nyx/reflection/GenericIf.h"
 
 namespace Nyx {
 

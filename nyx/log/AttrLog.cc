@@ -1,4 +1,4 @@
-#include "nyx/AttrLog.h"
+#include "nyx/log/AttrLog.h"
 
 #include <sys/socket.h>
 #include <unistd.h>
@@ -10,9 +10,6 @@ namespace Nyx {
 using namespace NboAttrLog;
 
 namespace {
-
-// Each end sees its own ids as even and the other's as odd. 0 is no entity, 1 the connection itself.
-U64 fromPeer(U64 id) { return id < 2 ? id : id ^ 1; }
 
 template <class F>
 void eachChild(Entity& entity, F&& f) {
@@ -415,50 +412,6 @@ bool AttrLog::pump(int in, int out) {
     if (got < ssize_t(kChunk)) return isOpen(got) && !isBroken_;
   }
   return !isBroken_;
-}
-
-// ---- Items
-
-U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(entity).value_or(0) : 0; }
-
-U64 In::nextEntityId() { return fromPeer(next<U64>()); }
-
-U64 In::nextIdFor(Entity const* present) {
-  U64 const id = nextEntityId();
-  Entity const* const holder = log_->entity(id);
-  bool const isNew = !holder && id > 1 && id & 1;
-  if (!isNew && (!holder || holder != present))
-    throw AttrLogRecordException("a new entity with the id of another");
-  return id;
-}
-
-Entity* In::nextEntity(NyxType const& type) {
-  Entity* const entity = log_ ? log_->entity(nextEntityId()) : nullptr;
-  if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
-  return entity;
-}
-
-void writeReference(NyxType const&, void const* value, Out& to) {
-  to.put(to.entityId(static_cast<Ptr<Entity> const*>(value)->get()));
-}
-
-void readReference(NyxType const& type, void* value, In& from) {
-  *static_cast<Ptr<Entity>*>(value) = from.nextEntity(type);
-}
-
-void ByteQueue::makeRoom(std::size_t size, std::size_t written) {
-  if (room() >= size) return;
-  std::size_t const used = this->size();
-  if (capacity_ < used + size) {
-    capacity_ = std::max<std::size_t>({2 * capacity_, used + size, 4096});
-    std::unique_ptr<char[]> larger(new char[capacity_]);
-    if (used + written) std::memcpy(larger.get(), data(), used + written);
-    bytes_ = std::move(larger);
-  } else {
-    std::memmove(bytes_.get(), data(), used + written);
-  }
-  from_ = 0;
-  to_ = used;
 }
 
 }  // namespace Nyx

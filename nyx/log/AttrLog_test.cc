@@ -7,7 +7,7 @@
 
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
-#include "nyx/Testing.h"
+#include "nyx/log/Testing.h"
 
 using namespace Hardware::Diradu;
 using Nyx::Ptr, Nyx::AttrLog, Nyx::StreamAdapter, Nyx::NboAttrLog::Out;

@@ -10,7 +10,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "nyx/mirror/World.h"
+#include "nyx/log/mirror/World.h"
 
 using namespace Nyx;
 using namespace Nyx::Mirror;

@@ -4,8 +4,8 @@
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
 #include "nyx/AttrLog.h"
-#include "nyx/RecordTesting.h"
-#include "nyx/fuzz/TreeText.h"
+#include "nyx/log/RecordTesting.h"
+#include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Nyx {

@@ -4,8 +4,8 @@
 #include <deque>
 
 #include "nyx/Dir.h"
-#include "nyx/Introspection.h"
 #include "nyx/Reflection.h"
+#include "nyx/reflection/Introspection.h"
 
 namespace Nyx {
 namespace {

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "nyx/Reflection.h"
-#include "nyx/mirror/Link.h"
+#include "nyx/log/mirror/Link.h"
 
 namespace Nyx::Mirror {
 

@@ -7,7 +7,7 @@
 #include <new>
 #include <random>
 
-#include "nyx/fuzz/Target.h"
+#include "nyx/log/fuzz/Target.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "nyx/GenericIf.h"
+#include "nyx/reflection/GenericIf.h"
 
 #include <map>
 

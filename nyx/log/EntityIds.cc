@@ -1,0 +1,35 @@
+// Entities in records: each goes by its id on the log.
+#include "nyx/log/AttrLog.h"
+
+namespace Nyx {
+
+using namespace NboAttrLog;
+
+U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(entity).value_or(0) : 0; }
+
+U64 In::nextEntityId() { return fromPeer(next<U64>()); }
+
+U64 In::nextIdFor(Entity const* present) {
+  U64 const id = nextEntityId();
+  Entity const* const holder = log_->entity(id);
+  bool const isNew = !holder && id > 1 && id & 1;
+  if (!isNew && (!holder || holder != present))
+    throw AttrLogRecordException("a new entity with the id of another");
+  return id;
+}
+
+Entity* In::nextEntity(NyxType const& type) {
+  Entity* const entity = log_ ? log_->entity(nextEntityId()) : nullptr;
+  if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
+  return entity;
+}
+
+void writeReference(NyxType const&, void const* value, Out& to) {
+  to.put(to.entityId(static_cast<Ptr<Entity> const*>(value)->get()));
+}
+
+void readReference(NyxType const& type, void* value, In& from) {
+  *static_cast<Ptr<Entity>*>(value) = from.nextEntity(type);
+}
+
+}  // namespace Nyx
