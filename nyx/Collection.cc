@@ -93,7 +93,7 @@ void Tree::insert(void const* key, void const* value) {
   Kind const& kind = this->kind();
   Place const place(kind, key);
   if (Node* const present = at(place)) {
-    Ptr<Entity> const child = kind.ownsEntities ? *static_cast<Ptr<Entity>*>(present->value(kind)) : nullptr;
+    Ptr<Entity> const child = kind.ownsEntities ? entityAt(present->value(kind)) : nullptr;
     kind.value.operations.assign(present->value(kind), value);
     if (child) orphan(*child);
     return;
@@ -153,7 +153,7 @@ void Tree::letGo(Node** link) {
   --count_;
 
   Kind const& kind = this->kind();
-  if (kind.ownsEntities) orphan(**static_cast<Ptr<Entity>*>(node->value(kind)));
+  if (kind.ownsEntities) orphan(*entityAt(node->value(kind)));
   destroy(kind.value, node->value(kind));
   destroy(kind.key, node->key());
   ::operator delete(node);

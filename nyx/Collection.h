@@ -37,6 +37,10 @@ class Collection {
   U32 stamp_;
 };
 
+inline Collection& NyxAttr::collection(void const* object) const {
+  return *static_cast<Collection*>(field(const_cast<void*>(object)));
+}
+
 // Steps through the elements of a typed collection.
 template <class C>
 class CollectionIterator {

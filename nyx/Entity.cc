@@ -183,7 +183,7 @@ void Entity::deleteChildren() {
 
 void Entity::deleteChildren(NyxAttr const& a) {
   if (a.kind == AttrKind::child) return ignoringErrors([&] { a.remove(this, nullptr, nullptr); });
-  auto& children = *static_cast<Collection*>(a.field(this));
+  Collection const& children = a.collection(this);
   if (!children.count()) return;
   Value key(*a.keyType);
   for (auto at = children.first(); at; at = children.behind(key.get())) {

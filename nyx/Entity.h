@@ -55,6 +55,17 @@ class Entity : public PtrInterface {
   bool hasLeftTree() const;    // the entity, or something above it
   static U32 leftTreeCount();  // of all entities of the process so far
 
+  // Calls f with each owned entity, those of the base first, and with null for a single one that is missing.
+  template <class F>
+  void eachChild(F&& f) const {
+    fwkType()->eachAttribute([&](NyxAttr const& a) {
+      if (a.kind == AttrKind::child) f(entityAt(a.field(const_cast<Entity*>(this))));
+      if (a.kind != AttrKind::children) return;
+      Collection const& all = a.collection(this);
+      for (auto at = all.first(); at; at = all.behind(at.key)) f(entityAt(at.value));
+    });
+  }
+
   // Tells the reactors that the last reference has gone.
   void zeroReferencesIs(bool);
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <new>
 #include <span>
 #include <string>
@@ -18,6 +19,7 @@ class In;
 class Out;
 }  // namespace NboAttrLog
 
+class Collection;
 class Dir;
 class Entity;
 class GenericIf;
@@ -104,6 +106,7 @@ struct NyxAttr {
   // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
   bool isStored() const { return field && kind != AttrKind::alias; }
   bool notifies() const { return isStored() && is(changeable); }
+  Collection& collection(void const* object) const;   // the elements that an object has under the attribute
   std::vector<Parameter> creationParameters() const;  // of an owned entity
 };
 
@@ -221,6 +224,25 @@ class Value {
   NyxType const& type_;
   alignas(std::max_align_t) char near_[32];
   void* at_;
+};
+
+// Several values, and their addresses as functions without types take them.
+class Values {
+ public:
+  Value& add(NyxType const& type) { return add(Value(type)); }
+  Value& add(Value const& value) {
+    addresses_.push_back(all_.emplace_back(value).get());
+    return all_.back();
+  }
+  Value& operator[](std::size_t i) { return all_[i]; }
+  std::size_t size() const { return all_.size(); }
+  auto begin() const { return all_.begin(); }
+  auto end() const { return all_.end(); }
+  operator void const* const*() const { return addresses_.data(); }
+
+ private:
+  std::deque<Value> all_;
+  std::vector<void const*> addresses_;
 };
 
 // ---- From a C++ type to its NyxType: a member of the model's classes, a function for all others.

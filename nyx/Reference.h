@@ -55,6 +55,10 @@ struct Held<Owned<T>> {
   static constexpr bool isOwned = true;
 };
 
+// The entity at the address of a reference or of an owned child, for code without types.
+inline Ptr<Entity>& entityAt(void* value) { return *static_cast<Ptr<Entity>*>(value); }
+inline Ptr<Entity> const& entityAt(void const* value) { return *static_cast<Ptr<Entity> const*>(value); }
+
 // Where code without types finds a value.
 template <class V>
 void* valueAddress(V const& value) {
@@ -72,11 +76,9 @@ struct Passed {
 };
 template <class T>
 struct Passed<Ptr<T>> {
-  static Ptr<T> argument(void const* at) {
-    return static_cast<T*>(static_cast<Ptr<Entity> const*>(at)->get());
-  }
+  static Ptr<T> argument(void const* at) { return static_cast<T*>(entityAt(at).get()); }
   static void result(Ptr<T> const& value, void* at) {
-    *static_cast<Ptr<Entity>*>(at) = const_cast<std::remove_const_t<T>*>(value.get());
+    entityAt(at) = const_cast<std::remove_const_t<T>*>(value.get());
   }
 };
 

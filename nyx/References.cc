@@ -41,17 +41,15 @@ std::vector<Step> steps(TextReader& from) {
 Entity* child(Entity& parent, Step const& step) {
   NyxAttr const* a = parent.fwkType()->attribute(step.attribute);
   if (!a || !a->ownsEntities() || a->isCollection() != step.hasKey) return nullptr;
-  void const* held = a->field(&parent);
-  if (step.hasKey) {
-    Value key(*a->keyType);
-    try {
-      parseWhole(*a->keyType, key.get(), step.key);
-    } catch (RangeException const&) {
-      return nullptr;  // perhaps a key of another root's collection
-    }
-    held = static_cast<Collection const*>(held)->find(key.get());
+  if (!step.hasKey) return entityAt(a->field(&parent)).get();
+  Value key(*a->keyType);
+  try {
+    parseWhole(*a->keyType, key.get(), step.key);
+  } catch (RangeException const&) {
+    return nullptr;  // perhaps a key of another root's collection
   }
-  return held ? static_cast<Ptr<Entity> const*>(held)->get() : nullptr;
+  void const* const held = a->collection(&parent).find(key.get());
+  return held ? entityAt(held).get() : nullptr;
 }
 
 Entity* follow(Entity* from, std::vector<Step> const& way) {
@@ -60,13 +58,11 @@ Entity* follow(Entity* from, std::vector<Step> const& way) {
   return from;
 }
 
-void print(NyxType const&, void const* value, std::string& to) {
-  to += valueToStrep(*static_cast<Ptr<Entity> const*>(value)).str();
-}
+void print(NyxType const&, void const* value, std::string& to) { to += valueToStrep(entityAt(value)).str(); }
 
 // Several roots may share a name: the first way that leads to an entity of the type counts.
 void parse(NyxType const& type, void* value, TextReader& from) {
-  Ptr<Entity>& result = *static_cast<Ptr<Entity>*>(value);
+  Ptr<Entity>& result = entityAt(value);
   result = nullptr;
   from.skipBlanks();
   if (from.accept("None")) return;

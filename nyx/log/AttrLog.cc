@@ -9,26 +9,6 @@ namespace Nyx {
 
 using namespace NboAttrLog;
 
-namespace {
-
-template <class F>
-void eachChild(Entity& entity, F&& f) {
-  for (NyxType const* type = entity.fwkType(); type; type = type->base)
-    for (NyxAttr const& a : type->attributes) {
-      if (!a.ownsEntities()) continue;
-      void* const held = a.field(&entity);
-      if (a.isCollection()) {
-        auto const& children = *static_cast<Collection const*>(held);
-        for (auto at = children.first(); at; at = children.behind(at.key))
-          f(*static_cast<Ptr<Entity> const*>(at.value));
-      } else {
-        f(*static_cast<Ptr<Entity> const*>(held));
-      }
-    }
-}
-
-}  // namespace
-
 AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
     : options_(std::move(options)), arrivals_(std::move(arrivals)), out_(new Out(this)) {}
 
@@ -63,8 +43,7 @@ bool AttrLog::knowsArguments(Entity const& entity) const {
   bool known = true;
   entity.fwkType()->eachArgument([&](NyxAttr const& a) {
     if (a.refersToEntities())
-      known &= reference(static_cast<Ptr<Entity> const*>(a.field(const_cast<Entity*>(&entity)))->get())
-                   .has_value();
+      known &= reference(entityAt(a.field(const_cast<Entity*>(&entity))).get()).has_value();
   });
   return known;
 }
@@ -89,7 +68,7 @@ void AttrLog::detach(Entity& entity) {
     if (adapter->isRoot_) leave(*adapter);
     release(*adapter);
   }
-  eachChild(entity, [&](Ptr<Entity> const& child) {
+  entity.eachChild([&](Ptr<Entity> const& child) {
     entity.nyxAccessed();
     if (child) detach(*child);
   });
@@ -318,17 +297,12 @@ void AttrLog::endRoot(U64 id) {
 }
 
 Ptr<Entity> NyxType::newEntity(In& in) const {
-  std::deque<Value> values;
-  std::vector<void const*> arguments;
-  auto const read = [&](NyxType const& type) {
-    Value& value = values.emplace_back(type);
-    type.operations.read(type, value.get(), in);
-    arguments.push_back(value.get());
-  };
+  Values arguments;
+  auto const read = [&](NyxType const& type) { type.operations.read(type, arguments.add(type).get(), in); };
   if (isNamed) read(typeOf<Name>());
   eachArgument([&](NyxAttr const& a) { read(a.type); });
   Ptr<Entity> entity;
-  make(arguments.data(), &entity);
+  make(arguments, &entity);
   return entity;
 }
 

@@ -25,11 +25,9 @@ Entity* In::nextEntity(NyxType const& type) {
 }
 
 void writeReference(NyxType const&, void const* value, Out& to) {
-  to.put(to.entityId(static_cast<Ptr<Entity> const*>(value)->get()));
+  to.put(to.entityId(entityAt(value).get()));
 }
 
-void readReference(NyxType const& type, void* value, In& from) {
-  *static_cast<Ptr<Entity>*>(value) = from.nextEntity(type);
-}
+void readReference(NyxType const& type, void* value, In& from) { entityAt(value) = from.nextEntity(type); }
 
 }  // namespace Nyx

@@ -273,7 +273,7 @@ TEST_F(Received, TextsInPieces) {
 // The keys of a collection, as they print.
 std::string keysOf(Entity const& entity, AttributeId id) {
   NyxAttr const& a = *entity.fwkType()->attribute(id);
-  auto const& elements = *static_cast<Collection const*>(a.field(const_cast<Entity*>(&entity)));
+  Collection const& elements = a.collection(&entity);
   std::set<std::string> keys;
   for (auto at = elements.first(); at; at = elements.behind(at.key)) {
     bool const isCleared = a.kind == AttrKind::array && !*static_cast<U32 const*>(at.value);

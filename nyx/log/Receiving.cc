@@ -11,7 +11,7 @@ namespace {
 // The key of what a collection holds by one of its own attributes.
 void readKey(NyxAttr const& collection, void const* element, Value& key) {
   void* object = const_cast<void*>(element);
-  if (collection.refersToEntities()) object = static_cast<Ptr<Entity> const*>(element)->get();
+  if (collection.refersToEntities()) object = entityAt(element).get();
   if (object) key = collection.type.attribute(collection.keyAttribute)->field(object);
 }
 
@@ -36,7 +36,7 @@ class StreamAdapter::Applying {
 // sent back.
 class StreamAdapter::CreatingAgain {
  public:
-  CreatingAgain(Ptr<StreamAdapter> child, NyxAttr const& owner, std::deque<Value>& values, U64 id)
+  CreatingAgain(Ptr<StreamAdapter> child, NyxAttr const& owner, Values& values, U64 id)
       : child_(std::move(child)) {
     if (child_) child_->prepareArguments(owner, values, id);
   }
@@ -196,23 +196,20 @@ void StreamAdapter::remove(std::size_t place, void const* key) {
 void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(place);
-  std::deque<Value> values;
-  std::vector<void const*> arguments;
+  Values arguments;
   eachCreatorArgument(a, [&](CreatorArgument const& argument) {
-    Value& value = values.emplace_back(argument.type);
-    read(argument.type, value.get(), in);
-    arguments.push_back(value.get());
+    read(argument.type, arguments.add(argument.type).get(), in);
   });
   if (argumentsEnd) in.skipTo(argumentsEnd);
-  void const* const key = a.isCollection() ? arguments[0] : nullptr;
+  void const* const key = a.isCollection() ? arguments[0].get() : nullptr;
   Entity* const present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextIdFor(present);
-  CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, values, childId_);
+  CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, arguments, childId_);
   Applying applying(*this, place, key);
   auto const create = [&] {
     applying.again();
-    a.set(entity_, arguments.data(), nullptr);
+    a.set(entity_, arguments, nullptr);
   };
   try {
     create();
@@ -232,16 +229,15 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   }
 }
 
-void StreamAdapter::prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id) {
+void StreamAdapter::prepareArguments(NyxAttr const& owner, Values& values, U64 id) {
   flags_ |= createdAgain;
-  auto value = values.begin();
+  std::size_t next = 0;
   eachCreatorArgument(owner, [&](CreatorArgument const& argument) {
-    Value& received = *value++;
+    Value& received = values[next++];
     if (!argument.attribute) return;
     void const* const current = argument.attribute->field(entity_);
     // What a reference of this same entity led to has left its tree, which is no reason for another entity.
-    if (argument.attribute->refersToEntities() && id == entityId_ &&
-        !*static_cast<Ptr<Entity>*>(received.get()))
+    if (argument.attribute->refersToEntities() && id == entityId_ && !entityAt(received.get()))
       received = current;
     if (argument.attribute->is(changeable) && !argument.type.operations.equal(current, received.get()))
       expected_.set(attributes_.place(argument.attribute->id));
@@ -286,7 +282,7 @@ void StreamAdapter::markElements(std::size_t place) {
   marked.clear();
   for (auto at = all.first(); at; at = all.behind(at.key)) {
     if (hasAdapters(a))
-      mute(static_cast<Ptr<Entity> const*>(at.value)->get());
+      mute(entityAt(at.value).get());
     else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
       marked.emplace(*a.keyType, at.key);
   }
@@ -300,7 +296,7 @@ void StreamAdapter::sweepElements(std::size_t place) {
   Keys left;
   if (hasAdapters(a)) {
     for (auto at = all.first(); at; at = all.behind(at.key)) {
-      StreamAdapter const* const adapter = log_->adapter(**static_cast<Ptr<Entity> const*>(at.value));
+      StreamAdapter const* const adapter = log_->adapter(*entityAt(at.value));
       if (!adapter || adapter->flags_ & muted) left.emplace(*a.keyType, at.key);
     }
   } else if (flowIn_) {

@@ -207,8 +207,7 @@ StreamAdapter::Outcome StreamAdapter::writeValue(std::size_t place) {
   if (attributes_[place].isText) return writeText(place, nullptr, *static_cast<String8 const*>(value));
   if (!mayWrite()) return Outcome::full;
   entity_->nyxAccessed();
-  if (a.kind == AttrKind::reference && !log_->reference(static_cast<Ptr<Entity> const*>(value)->get()))
-    return Outcome::waits;
+  if (a.kind == AttrKind::reference && !log_->reference(entityAt(value).get())) return Outcome::waits;
   header(a.id, attributes_[place].changeLength);
   a.type.operations.write(a.type, value, log_->out());
   log_->out().end();
@@ -227,7 +226,7 @@ StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const
   }
   if (!mayWrite()) return Outcome::full;
   if (a.refersToEntities() && value) {
-    auto const id = log_->reference(static_cast<Ptr<Entity> const*>(value)->get());
+    auto const id = log_->reference(entityAt(value).get());
     if (!id) return Outcome::waits;
     if (!*id) value = nullptr;  // what it refers to has left its tree
   }
@@ -261,7 +260,7 @@ void StreamAdapter::putRemoval(std::size_t place, void const* key) {
 
 Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
   void const* const held = a.isCollection() ? collection(a).find(key) : a.field(entity_);
-  return held ? static_cast<Ptr<Entity> const*>(held)->get() : nullptr;
+  return held ? entityAt(held).get() : nullptr;
 }
 
 StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* key) {

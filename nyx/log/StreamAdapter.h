@@ -180,9 +180,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   FlowOut& flowOut();
   void wantPass();
   NyxAttr const& attribute(std::size_t place) const { return attributes_[place].attribute; }
-  Collection const& collection(NyxAttr const& a) const {
-    return *static_cast<Collection const*>(a.field(entity_));
-  }
+  Collection const& collection(NyxAttr const& a) const { return a.collection(entity_); }
   Entity* child(NyxAttr const& a, void const* key) const;
 
   Outcome write(std::size_t place, void const* key);
@@ -223,7 +221,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
-  void prepareArguments(NyxAttr const& owner, std::deque<Value>& values, U64 id);
+  void prepareArguments(NyxAttr const& owner, Values& values, U64 id);
   void bindChild(NyxAttr const& owner, void const* key);
   void remove(std::size_t place, void const* key);
   void apply(Call mutator, void const* const* arguments, std::size_t place, void const* key);

@@ -20,7 +20,7 @@ using EntityText = std::string (*)(Entity const&);
 inline void printTree(Entity& entity, std::string& to, EntityText entityText) {
   auto const print = [&](NyxType const& type, void const* value, bool isOwned) {
     if (type.kind != TypeKind::entity) return type.operations.print(type, value, to);
-    Entity* const other = static_cast<Ptr<Entity> const*>(value)->get();
+    Entity* const other = entityAt(value).get();
     if (!other)
       to += "None";
     else if (isOwned)
@@ -33,9 +33,8 @@ inline void printTree(Entity& entity, std::string& to, EntityText entityText) {
   entity.fwkType()->eachAttribute([&](NyxAttr const& a) {
     if (!a.isStored()) return;
     to += std::string("\n") + a.name + ": ";
-    void* const held = a.field(&entity);
-    if (!a.isCollection()) return print(a.type, held, a.ownsEntities());
-    auto const& elements = *static_cast<Collection const*>(held);
+    if (!a.isCollection()) return print(a.type, a.field(&entity), a.ownsEntities());
+    Collection const& elements = a.collection(&entity);
     for (auto at = elements.first(); at; at = elements.behind(at.key)) {
       print(*a.keyType, at.key, false);
       to += ": ";

@@ -76,7 +76,7 @@ void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& inde
 // What an attribute holds; null when that is no entity.
 Ptr<GenericIf> viewOf(NyxAttr const& a, void const* value, bool isConst) {
   if (a.type.kind != TypeKind::entity) return a.type.genericIf(value, isConst);
-  return NyxType::genericIf(static_cast<Ptr<Entity> const*>(value)->get(), isConst || a.is(constEntity));
+  return NyxType::genericIf(entityAt(value).get(), isConst || a.is(constEntity));
 }
 
 class Operation {
@@ -181,7 +181,7 @@ class Operation {
   }
 
   void const* key() const { return keyGiven(a_, index_); }
-  Collection const& elements() const { return *static_cast<Collection*>(a_.field(object_)); }
+  Collection const& elements() const { return a_.collection(object_); }
 
   // The value of a single attribute.
   Ptr<GenericIf> read() const {
@@ -256,7 +256,7 @@ NyxAttr const& GenericIf::collection(AttributeId id) const {
 }
 
 Collection const& GenericIf::AttributeIteratorConst::elements() const {
-  return *static_cast<Collection*>(collection_->field(view_->object()));
+  return collection_->collection(view_->object());
 }
 
 void GenericIf::AttributeIteratorConst::moveTo(void const* key) {
@@ -285,7 +285,7 @@ Ptr<GenericIf> NyxType::genericIf(GenericIf const* list, bool) const {
   Value made(*this);
   make(arguments, made.get());
   if (isValue) return genericIf(made.get(), false);
-  return genericIf(static_cast<Ptr<Entity> const*>(made.get())->get(), false);
+  return genericIf(entityAt(made.get()).get(), false);
 }
 
 }  // namespace Nyx

@@ -234,7 +234,7 @@ Ptr<GenericIf> NyxType::genericIf(String8 const& text, bool isConst) const {
   Value value(*this);
   parseWhole(*this, value.get(), text);
   if (!isObject()) return genericIf(value.get(), isConst);
-  return genericIf_(static_cast<Ptr<Entity> const*>(value.get())->get(), isConst);
+  return genericIf_(entityAt(value.get()).get(), isConst);
 }
 
 }  // namespace Nyx

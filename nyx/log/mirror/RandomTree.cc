@@ -51,16 +51,8 @@ std::string printed(Value const& value) {
 
 void collect(Ptr<Entity> const& entity, Entities& all) {
   all.push_back(entity);
-  entity->fwkType()->eachAttribute([&](NyxAttr const& a) {
-    if (!a.ownsEntities()) return;
-    void* const held = a.field(entity.get());
-    if (!a.isCollection()) {
-      if (auto const& child = *static_cast<Ptr<Entity> const*>(held)) collect(child, all);
-      return;
-    }
-    auto const& children = *static_cast<Collection const*>(held);
-    for (auto at = children.first(); at; at = children.behind(at.key))
-      collect(*static_cast<Ptr<Entity> const*>(at.value), all);
+  entity->eachChild([&](Ptr<Entity> const& child) {
+    if (child) collect(child, all);
   });
 }
 
@@ -112,7 +104,7 @@ Value Change::argument(NyxType const& type) { return random_.oneIn(3) ? value(ty
 
 void Change::fill(NyxType const& type, void* value) {
   if (type.kind == TypeKind::entity) {
-    *static_cast<Ptr<Entity>*>(value) = reference(type);
+    entityAt(value) = reference(type);
     return;
   }
   std::vector<NyxAttr const*> fields;
@@ -150,13 +142,11 @@ Ptr<Entity> Change::reference(NyxType const& type) {
 // ---- Changes
 
 Ptr<Entity> Change::root(NyxType const& type) {
-  std::deque<Value> values;
-  if (type.isNamed) values.push_back(value(typeOf<Name>()));
-  type.eachArgument([&](NyxAttr const& a) { values.push_back(argument(a.type)); });
-  std::vector<void const*> arguments;
-  for (Value const& v : values) arguments.push_back(v.get());
+  Values arguments;
+  if (type.isNamed) arguments.add(value(typeOf<Name>()));
+  type.eachArgument([&](NyxAttr const& a) { arguments.add(argument(a.type)); });
   Ptr<Entity> root;
-  type.make(arguments.data(), &root);
+  type.make(arguments, &root);
   return root;
 }
 
@@ -168,32 +158,30 @@ void Change::apply(Entity& entity, NyxAttr const& a) {
 }
 
 void Change::set(Entity& entity, NyxAttr const& a) {
-  std::deque<Value> values;
-  if (a.isCollection() && !a.keyAttribute) values.push_back(value(*a.keyType));
+  Values arguments;
+  if (a.isCollection() && !a.keyAttribute) arguments.add(value(*a.keyType));
   if (a.ownsEntities())
     eachCreatorArgument(a, [&](CreatorArgument const& argument) {
-      bool const isKey = a.isCollection() && values.empty();
-      values.push_back(isKey ? value(argument.type) : this->argument(argument.type));
+      bool const isKey = a.isCollection() && !arguments.size();
+      arguments.add(isKey ? value(argument.type) : this->argument(argument.type));
     });
   else
-    values.push_back(value(a.type));
+    arguments.add(value(a.type));
   if (&a.type == &typeOf<String8>() && random_.oneIn(3)) {
     String8 const longer(std::string(random_.below(longestText_), 'a' + random_.below(26)));
-    values.back() = &longer;
+    arguments[arguments.size() - 1] = &longer;
   }
 
-  std::vector<void const*> arguments;
-  std::string told;
-  for (Value const& v : values) {
-    arguments.push_back(v.get());
-    if (tell) told += ' ' + printed(v);
+  if (tell) {
+    std::string told;
+    for (Value const& v : arguments) told += ' ' + printed(v);
+    tell(entity.fullName().str() + "." + a.name + " :=" + told);
   }
-  if (tell) tell(entity.fullName().str() + "." + a.name + " :=" + told);
   try {
-    a.set(&entity, arguments.data(), nullptr);
+    a.set(&entity, arguments, nullptr);
   } catch (NameInUseException const&) {
-    a.remove(&entity, arguments.data(), nullptr);
-    a.set(&entity, arguments.data(), nullptr);
+    a.remove(&entity, arguments, nullptr);
+    a.set(&entity, arguments, nullptr);
   }
 }
 
@@ -202,7 +190,7 @@ void Change::remove(Entity& entity, NyxAttr const& a) {
     if (tell) tell(entity.fullName().str() + "." + a.name + " removed");
     return a.remove(&entity, nullptr, nullptr);
   }
-  auto const& elements = *static_cast<Collection const*>(a.field(&entity));
+  Collection const& elements = a.collection(&entity);
   std::deque<Value> keys;
   for (auto at = elements.first(); at; at = elements.behind(at.key)) keys.emplace_back(*a.keyType, at.key);
   if (keys.empty()) return;
