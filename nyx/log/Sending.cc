@@ -9,60 +9,10 @@ using NboAttrLog::Marker;
 // A text may begin at once while the log has room for so many bytes; a map's key and more fit in them.
 constexpr std::size_t kBlock = 49152;
 
-// ---- Streamed attributes
-
-namespace {
-
-// What a header states of the length of such an item.
-U8 statedLength(NyxType const& type) {
-  static NyxType const* const octets[] = {&typeOf<bool>(), &typeOf<U8>(), &typeOf<S8>()};
-  static NyxType const* const shorts[] = {&typeOf<U16>(), &typeOf<S16>()};
-  if (std::count(std::begin(octets), std::end(octets), &type)) return 1;
-  if (std::count(std::begin(shorts), std::end(shorts), &type)) return 2;
-  return &type == &typeOf<U32>() ? 4 : 0;
-}
-
-bool isText(NyxAttr const& a) {
-  return &a.type == &typeOf<String8>() &&
-         (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()));
-}
-
-bool hasMoreArguments(NyxAttr const& owner) {
+static bool hasMoreArguments(NyxAttr const& owner) {
   int count = 0;
   eachCreatorArgument(owner, [&](CreatorArgument const&) { ++count; });
   return count > 1;
-}
-
-StreamedAttrs::Streamed streamed(NyxAttr const& a) {
-  U8 const value = statedLength(a.type);
-  U8 const key = a.keyType ? statedLength(*a.keyType) : 0;
-  if (a.kind == AttrKind::value) return {a, value, 0, isText(a), true};
-  if ((a.kind == AttrKind::map || a.kind == AttrKind::array) && key && value)
-    return {a, U8(key + value), key, false, false};
-  return {a, 0, 0, isText(a), a.kind == AttrKind::reference};
-}
-
-}  // namespace
-
-StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
-  static std::unordered_map<NyxType const*, StreamedAttrs> types;
-  if (auto const found = types.find(&type); found != types.end()) return found->second;
-  StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
-  for (NyxAttr const& a : type.attributes)
-    if (a.notifies()) {
-      result.places_.resize(a.id - kFirstId + 1, U32(kNone));
-      result.places_.back() = result.size();
-      result.all_.push_back(streamed(a));
-    }
-  if (result.size() > FlowOut::kMostAttributes)
-    throwInternalException(type.fullName() + " has more attributes than a FlowOut can mark");
-  return types.emplace(&type, std::move(result)).first->second;
-}
-
-std::size_t StreamedAttrs::firstFrom(AttributeId id) const {
-  std::size_t place = 0;
-  while (place < size() && all_[place].attribute.id < id) ++place;
-  return place;
 }
 
 bool erase(Keys& keys, void const* key) {

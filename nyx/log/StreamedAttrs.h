@@ -1,0 +1,37 @@
+// What attribute logs need to know of the types: their streamed attributes, and how their records look.
+#pragma once
+
+#include <vector>
+
+#include "nyx/NyxType.h"
+
+namespace Nyx {
+
+// The attributes of a type that are streamed, those of its bases first, so in the order of their ids.
+class StreamedAttrs {
+ public:
+  static StreamedAttrs const& of(NyxType const& type);
+
+  struct Streamed {
+    NyxAttr const& attribute;
+    U8 changeLength;  // of the body, as its header states it; 0: not stated
+    U8 removalLength;
+    bool isText;    // goes in pieces
+    bool isSingle;  // a value or reference, no collection and no child
+  };
+  std::size_t size() const { return all_.size(); }
+  Streamed const& operator[](std::size_t place) const { return all_[place]; }
+  static constexpr std::size_t kNone = ~0u;
+  std::size_t place(AttributeId id) const {
+    std::size_t const at = id - kFirstId;
+    return at < places_.size() ? places_[at] : kNone;
+  }
+  std::size_t firstFrom(AttributeId id) const;  // the place of that attribute or of the next one
+
+ private:
+  static constexpr AttributeId kFirstId = 258;
+  std::vector<Streamed> all_;
+  std::vector<U32> places_;  // by id
+};
+
+}  // namespace Nyx
