@@ -33,15 +33,20 @@ Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
 }
 
 void Dir::entityIs(ValidPtr<Entity> const& entity) {
-  if (std::find(entities_.begin(), entities_.end(), entity) != entities_.end()) return;
-  entities_.push_back(entity);
+  if (has(*entity)) return;
+  places_.emplace(entity.get(), Place{entities_.insert(entities_.end(), entity),
+                                      byName_.emplace(entity->name(), entity.get())});
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, entity);
 }
 
 void Dir::entityDel(Ptr<Entity> const& entity) {
   Ptr<Entity> const gone = entity;  // it may be the last reference to what the caller names
-  if (!std::erase(entities_, gone)) return;
+  auto const place = places_.find(gone.get());
+  if (place == places_.end()) return;
+  entities_.erase(place->second.entity);
+  byName_.erase(place->second.name);
+  places_.erase(place);
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, gone);
 }

@@ -1,6 +1,9 @@
 // Directories hold the roots of the process's trees. References in their text form are found through them.
 #pragma once
 
+#include <list>
+#include <map>
+#include <unordered_map>
 #include <vector>
 
 #include "nyx/Entity.h"
@@ -22,17 +25,21 @@ class Dir : public Entity {
   void entityDel(Ptr<Entity> const& entity);
 
   // In the order in which they came. There may be several of one type and name.
-  std::vector<Ptr<Entity>> const& entities() const { return entities_; }
+  std::list<Ptr<Entity>> const& entities() const { return entities_; }
+  bool has(Entity const& entity) const { return places_.contains(&entity); }
   template <class T>
   Ptr<T> entity(Name const& name) const {
-    for (Ptr<Entity> const& e : entities_)
-      if (e->name() == name && e->fwkType()->isA(T::nyxType)) return static_cast<T*>(e.get());
+    for (auto [at, end] = byName_.equal_range(name); at != end; ++at)
+      if (at->second->fwkType()->isA(T::nyxType)) return static_cast<T*>(at->second);
     return {};
   }
 
   static NyxType const nyxType;
   static NyxType const* _fwkType() { return &nyxType; }
   NyxType const* fwkType() const override { return &nyxType; }
+
+  // What attribute logs know of the entities that they have brought.
+  Ptr<PtrInterface> nyxArrivals;
 
   // All directories of the process.
   static std::vector<Dir*> const& all();
@@ -41,7 +48,13 @@ class Dir : public Entity {
   ~Dir() override;
 
  private:
-  std::vector<Ptr<Entity>> entities_;
+  struct Place {
+    std::list<Ptr<Entity>>::iterator entity;
+    std::multimap<Name, Entity*>::iterator name;
+  };
+  std::list<Ptr<Entity>> entities_;
+  std::multimap<Name, Entity*> byName_;  // those of one name in the order in which they came
+  std::unordered_map<Entity const*, Place> places_;
 };
 
 }  // namespace Nyx

@@ -145,19 +145,15 @@ void orphan(Entity& child) { child.parentIs(nullptr); }
 void Entity::parentIs(Entity* parent) {
   if (parent == parent_) return;
   parent_ = parent;
+  hasLeftTree_ = false;
   handleParent();
   if (!parent) hasLeftTreeIs(true);
 }
 
-static U32 leftTree = 0;
-U32 Entity::leftTreeCount() { return leftTree; }
-
 // The stream adapters take themselves off their logs.
 void Entity::hasLeftTreeIs(bool hasLeft) {
   hasLeftTree_ = hasLeft;
-  if (!hasLeft) return;
-  ++leftTree;
-  while (firstReactor_ && firstReactor_->isStreamAdapter()) Ptr<NotifieeConst>(firstReactor_)->onParent();
+  if (hasLeft) eachStreamAdapter([](NotifieeConst& adapter) { adapter.onParent(); });
 }
 
 bool Entity::hasLeftTree() const {
@@ -195,6 +191,12 @@ void Entity::deleteChildren(NyxAttr const& a) {
 
 NyxAttr const* Entity::parentAttr() const {
   return parent_ ? parent_->fwkType()->attribute(parentAttrId_) : nullptr;
+}
+
+void const* Entity::keyInParent() const {
+  NyxAttr const* const place = parentAttr();
+  if (!place || !place->isCollection()) return nullptr;
+  return fwkType()->attribute(place->keyAttribute)->field(const_cast<Entity*>(this));
 }
 
 String8 Entity::attributeString(AttributeId id) const {

@@ -25,6 +25,7 @@ class Entity : public PtrInterface {
   AttributeId parentAttrId() const { return parentAttrId_; }
   void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
   NyxAttr const* parentAttr() const;
+  void const* keyInParent() const;  // the attribute that the parent keys it by; null for a single child
   // The way to this entity from the root of its tree, as in
   // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
   String8 fullName() const;
@@ -49,11 +50,15 @@ class Entity : public PtrInterface {
   virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out);
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
+  template <class F>
+  void eachStreamAdapter(F&& f) const;  // as reactors
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more, and the peers get null for references to it, until it is joined as a root.
   void hasLeftTreeIs(bool hasLeft);
-  bool hasLeftTree() const;    // the entity, or something above it
-  static U32 leftTreeCount();  // of all entities of the process so far
+  bool hasLeftTree() const;  // the entity, or something above it
+  // Nobody has heard of it yet, so nothing has changed since its constructor.
+  bool isJustMade() const { return isJustMade_; }
+  void isJustMadeIs(bool isJustMade) { isJustMade_ = isJustMade; }
 
   // Calls f with each owned entity, those of the base first, and with null for a single one that is missing.
   template <class F>
@@ -144,8 +149,9 @@ class Entity : public PtrInterface {
 
   static NyxAttr const nyxAttributes[];
 
-  AttributeId parentAttrId_ : 31 = 0;
+  AttributeId parentAttrId_ : 30 = 0;
   U32 hasLeftTree_ : 1 = false;
+  U32 isJustMade_ : 1 = true;
   Name name_;
   Entity* parent_ = nullptr;
   U32 version_ = 0;
@@ -206,6 +212,11 @@ class Entity::NotifieeConst : public PtrInterface {
   bool isActive_ = true;
   bool isWeak_ = false;
 };
+
+template <class F>
+void Entity::eachStreamAdapter(F&& f) const {
+  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter();) f(*std::exchange(r, r->next_));
+}
 
 // Base of the classes that declare hooks: `T` is the type that they watch, `Base` the one that it derives
 // from. A change is told to the reactors whose class declares the hook or derives from the one that does.

@@ -2,6 +2,8 @@
 
 namespace Nyx {
 
+constinit thread_local Ptr<Entity> Returning::next;
+
 namespace {
 
 // The arguments of a child's constructor behind its name and the key that its parent holds it by.

@@ -129,9 +129,22 @@ void createAgain(Entity& child, void const* const* arguments);
 // Whether the child's name and arguments are these.
 bool hasArguments(Entity const& child, void const* const* arguments);
 
+// While it lives, the next child that a mutator would make is this one, which comes back to the tree.
+class Returning {
+ public:
+  explicit Returning(Ptr<Entity> child) { next = std::move(child); }
+  ~Returning() { next = nullptr; }
+  Returning(Returning const&) = delete;
+  static Ptr<Entity> take() { return std::exchange(next, nullptr); }
+
+ private:
+  static thread_local Ptr<Entity> next;
+};
+
 // A child whose key is not its name is named after the key.
 template <class T, class K, class... A>
 Ptr<T> construct(K const& key, A const&... arguments) {
+  if (Ptr<Entity> const child = Returning::take()) return static_cast<T*>(child.get());
   if constexpr (requires { new T(key, arguments...); })
     return new T(key, arguments...);
   else
@@ -142,6 +155,16 @@ Ptr<T> construct(K const& key, A const&... arguments) {
 inline void giveParent(Entity& child, Entity& parent, AttributeId id) {
   child.parentAttrIdIs(id);
   child.parentIs(&parent);
+}
+
+// Tells of a new child. Whoever hears it first knows that it holds nothing yet.
+template <class Tell>
+void tellJustMade(Entity& child, Tell tell) {
+  struct JustMade {
+    Entity& child;
+    ~JustMade() { child.isJustMadeIs(false); }
+  } const justMade{child};
+  tell();
 }
 
 template <class E, class K, class T, bool isHashed, class... A>
@@ -164,7 +187,7 @@ Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeI
   }
   Ptr<T> created = newChild(parent, children, id, key, arguments...);
   parent.nyxChanged();
-  (parent.*notify)(key);
+  tellJustMade(*created, [&] { (parent.*notify)(key); });
   return created;
 }
 
@@ -182,12 +205,13 @@ Ptr<T> setChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)
     parent.nyxChanged();
     return child;
   }
-  Ptr<T> created = new T(arguments...);
+  Ptr<T> created = static_cast<T*>(Returning::take().get());
+  if (!created) created = new T(arguments...);
   giveParent(*created, parent, id);
   if (child) parent.nyxChanged();
   child = created;
   parent.nyxChanged();
-  parent.nyxTell(id, hook);
+  tellJustMade(*created, [&] { parent.nyxTell(id, hook); });
   return created;
 }
 

@@ -48,7 +48,12 @@ constexpr std::size_t kLongestRecord = 256 << 20;
 
 // The record's kind where the attribute id alone does not tell it.
 constexpr U32 kChildCreation = 0x97;
-enum class Marker : U32 { begin = 0x100, abort = 0x101, end = 0x102 };
+enum class Marker : U32 {
+  begin = 0x100,  // of a whole collection
+  abort = 0x101,  // of a text that goes in pieces
+  end = 0x102,
+  keep = 0x103,  // with a key: the element is there, and follows later
+};
 
 constexpr AttributeId kSyncMode = 0x87;
 constexpr AttributeId kWholeEntity = 0x88;
@@ -95,8 +100,6 @@ class In : public PtrInterface, public ItemReader {
   // Null for id 0, and for an entity that is not there any more.
   Entity* nextEntity(NyxType const& type);
   U64 nextEntityId();
-  // The id that the peer gives an entity: a new one, or the one that the entity present in its place has.
-  U64 nextIdFor(Entity const* present);
 
  private:
   AttrLog* log_;

@@ -235,6 +235,7 @@ class Values {
     return all_.back();
   }
   Value& operator[](std::size_t i) { return all_[i]; }
+  Value const& operator[](std::size_t i) const { return all_[i]; }
   std::size_t size() const { return all_.size(); }
   auto begin() const { return all_.begin(); }
   auto end() const { return all_.end(); }

@@ -89,10 +89,9 @@ String8 Entity::fullName() const {
   NyxAttr const* place = parentAttr();
   if (!place) return valueToStrep(name_);
   std::string way = parent_->fullName().str() + "." + place->name;
-  if (place->isCollection()) {
-    NyxAttr const& key = *fwkType()->attribute(place->keyAttribute);
+  if (void const* const key = keyInParent()) {
     way += '[';
-    key.type.operations.print(key.type, key.field(const_cast<Entity*>(this)), way);
+    place->keyType->operations.print(*place->keyType, key, way);
     way += ']';
   }
   return way;

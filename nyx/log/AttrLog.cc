@@ -1,9 +1,10 @@
 #include "nyx/log/AttrLog.h"
 
-#include <sys/socket.h>
-#include <unistd.h>
+#include <algorithm>
+#include <random>
 
-#include <cerrno>
+#include "nyx/log/Arrivals.h"
+#include "nyx/log/ToldArguments.h"
 
 namespace Nyx {
 
@@ -14,22 +15,43 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
-  for (Root const& root : roots_)
-    if (root.coming) release(*root.coming);
+  std::vector<Ptr<Entity>> brought;
+  for (Entity* const entity : entities())
+    if (!entity->parent() && adapter(*entity)->isCopy_) brought.push_back(entity);
   while (!adapters_.empty()) release(*Ptr<StreamAdapter>(adapters_.begin()->second));
   out_->log_ = nullptr;
+  for (Ptr<Entity> const& root : brought) Arrivals::in(*arrivals_).leave(root);
 }
 
 // ---- Entities on the log
 
+AttrLog::IdHash::IdHash() {
+  static std::uint64_t const secret = std::random_device()() * 0x9e3779b97f4a7c15u;
+  factor = secret | 1;
+}
+
 StreamAdapter* AttrLog::adapter(Entity const& entity) const {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
-  return adapter && adapter->entityId_ ? adapter : nullptr;
+  return adapter && adapter->isOn_ ? adapter : nullptr;
+}
+
+StreamAdapter* AttrLog::known(U64 id) const {
+  auto const found = adapters_.find(id);
+  return found == adapters_.end() ? nullptr : found->second.get();
 }
 
 Entity* AttrLog::entity(U64 id) const {
-  auto const found = adapters_.find(id);
-  return found == adapters_.end() ? nullptr : found->second->entity();
+  StreamAdapter const* const adapter = known(id);
+  return adapter && adapter->isOn_ ? adapter->entity_ : nullptr;
+}
+
+std::vector<Entity*> AttrLog::entities() const {
+  std::vector<Entity*> all;
+  for (auto const& [id, adapter] : adapters_)
+    if (adapter->isOn_) all.push_back(adapter->entity_);
+  std::sort(all.begin(), all.end(),
+            [this](Entity* a, Entity* b) { return adapter(*a)->entityId_ < adapter(*b)->entityId_; });
+  return all;
 }
 
 std::optional<U64> AttrLog::reference(Entity const* entity) const {
@@ -39,96 +61,188 @@ std::optional<U64> AttrLog::reference(Entity const* entity) const {
   return std::nullopt;
 }
 
-bool AttrLog::knowsArguments(Entity const& entity) const {
-  bool known = true;
-  entity.fwkType()->eachArgument([&](NyxAttr const& a) {
-    if (a.refersToEntities())
-      known &= reference(entityAt(a.field(const_cast<Entity*>(&entity))).get()).has_value();
-  });
-  return known;
+// An entity keeps its adapter, and with it its id, until it ends: when it comes back to the log, the peer's
+// references to its copy lead to it again.
+StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
+  StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
+  return adapter ? *adapter : newAdapter(entity, lastId_ += 2);
 }
 
-StreamAdapter& AttrLog::attach(Entity& entity, U32 flags, U64 id) {
-  Ptr<StreamAdapter> adapter = entity.nyxStreamAdapter(*this);
-  if (!adapter) adapter = new StreamAdapter(entity, *this, flags, id);
-  if (adapter->entityId_ != id) {
-    adapters_.erase(adapter->entityId_);
-    adapter->entityId_ = id;
-    adapter->flowIn_.reset();
+StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
+  return *(adapters_[id] = new StreamAdapter(const_cast<Entity&>(entity), *this, id));
+}
+
+// The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone or
+// with what owns it.
+StreamAdapter& AttrLog::awaited(Entity const& entity) {
+  for (Entity const* owner = entity.parent(); owner; owner = owner->parent()) adapterOf(*owner);
+  return adapterOf(entity);
+}
+
+// The peer is about to be told of an entity. A copy of what it had itself becomes another entity with that,
+// and what refers to it is told again.
+void AttrLog::announce(StreamAdapter& adapter, U32 flags, bool isCopy) {
+  if (adapter.isCopy_ && !isCopy) {
+    renumber(adapter, lastId_ += 2);
+    for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
   }
-  adapters_[id] = adapter;
-  ++idsGiven_;
-  adapter->flags_ = flags;
-  adapter->wantPass();
+  adapter.isCopy_ = isCopy;
+  bind(adapter, flags | adapter.flags_);
+}
+
+void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
+  Ptr<StreamAdapter> const kept(&adapter);
+  if (StreamAdapter* const other = known(id)) release(*other);
+  adapters_.erase(std::exchange(adapter.entityId_, id));
+  adapters_[id] = kept;
+  adapter.flowIn_.reset();
+}
+
+// From now on the peer knows the entity.
+void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
+  adapter.flags_ = flags | StreamAdapter::sendEnable;
+  adapter.isOn_ = true;
+  adapter.wantPass();
+  adapter.wakeWaiting();
+}
+
+StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
+  StreamAdapter* adapter = copy.nyxStreamAdapter(*this);
+  if (!adapter)
+    adapter = &newAdapter(copy, id);
+  else if (adapter->entityId_ != id)
+    renumber(*adapter, id);
+  adapter->isCopy_ = isCopy;
+  bind(*adapter, flags);
   return *adapter;
 }
 
+// Takes an entity and all that it owns off the log.
 void AttrLog::detach(Entity& entity) {
-  if (Ptr<StreamAdapter> adapter = entity.nyxStreamAdapter(*this)) {
-    if (adapter->isRoot_) leave(*adapter);
-    release(*adapter);
-  }
+  if (StreamAdapter* const adapter = entity.nyxStreamAdapter(*this)) takeOff(*adapter);
   entity.eachChild([&](Ptr<Entity> const& child) {
     entity.nyxAccessed();
     if (child) detach(*child);
   });
 }
 
-void AttrLog::release(StreamAdapter& adapter) {
-  adapters_.erase(std::exchange(adapter.entityId_, 0));
-  adapter.log_ = nullptr;
+void AttrLog::takeOff(StreamAdapter& adapter) {
+  if (adapter.isOn_ && adapter.isRoot_) roots_.push_back({nullptr, adapter.entityId_});
+  adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
+  adapter.syncMode_ = StreamAdapter::unsynchronized;
+  adapter.flowOut_.reset();
+  adapter.flowIn_.reset();
+  adapter.stopWaiting();
+  adapter.wakeWaiting();
+}
+
+// The entity ends.
+void AttrLog::forget(StreamAdapter& adapter) {
+  detach(*adapter.entity_);
+  release(adapter);
+}
+
+void AttrLog::release(StreamAdapter& adapter) {
+  Ptr<StreamAdapter> const kept(&adapter);
+  adapter.stopWaiting();
+  adapter.wakeWaiting();
+  adapter.isOn_ = adapter.isRoot_ = false;
+  adapter.flowOut_.reset();
+  adapters_.erase(std::exchange(adapter.entityId_, 0));
   adapter.notifierIs(nullptr);
+  adapter.log_ = nullptr;
+}
+
+// ---- An entity's own way to its adapters
+
+StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
+  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
+    if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log_ == &log) return adapter;
+  return nullptr;
+}
+
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) {
+  StreamAdapter* const adapter = out && out->log() ? nyxStreamAdapter(*out->log()) : nullptr;
+  return adapter && adapter->isAttached() ? adapter : nullptr;
+}
+
+Ptr<StreamAdapter const> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const {
+  return const_cast<Entity*>(this)->nyxNboAttrLogSa(out);
+}
+
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
+  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
+    if (auto* const other = static_cast<StreamAdapter*>(r); other != adapter.get() && other->isOfPeer())
+      return other;
+  return nullptr;
+}
+
+// One that has a parent is told of by that.
+ValidPtr<StreamAdapter> Entity::nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
+                                                  PtrInterface*) {
+  if (!out || !out->log()) throwNullPtr();
+  if (Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out)) {
+    adapter->notificationFlagsIs(flags);
+    return adapter;
+  }
+  AttrLog& log = *out->log();
+  StreamAdapter* const parent = parent_ ? log.adapter(*parent_) : nullptr;
+  if (!parent) log.join(this);
+  Ptr<StreamAdapter> const adapter = &log.adapterOf(*this);
+  if (parent) parent->doNotification(parentAttrId_, keyInParent());
+  adapter->flagsIs(adapter->flags_ | flags);
+  return adapter;
+}
+
+Ptr<StreamAdapter> Entity::nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out) {
+  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
+  if (adapter) out->log()->detach(*this);
+  return adapter;
 }
 
 // ---- Roots
 
-void AttrLog::join(Ptr<Entity> const& root) {
+void AttrLog::join(ValidPtr<Entity> const& root) {
   if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
-  if (root->nyxStreamAdapter(*this)) return;
+  StreamAdapter& adapter = adapterOf(*root);
+  if (adapter.isAttached()) return;
   root->hasLeftTreeIs(false);
-  Ptr<StreamAdapter> adapter = new StreamAdapter(*root, *this, 0, 0);
-  adapter->isRoot_ = true;
-  roots_.push_back({adapter});
+  adapter.isRoot_ = true;
+  wantRoot(adapter);
 }
 
-void AttrLog::leave(Ptr<Entity> const& root) {
+void AttrLog::leave(ValidPtr<Entity> const& root) {
   StreamAdapter const* const adapter = root->nyxStreamAdapter(*this);
   if (adapter && adapter->isRoot_) detach(*root);
 }
 
-void AttrLog::leave(StreamAdapter& root) {
-  if (root.entityId_) {
-    roots_.push_back({nullptr, root.entityId_});
-  } else {
-    std::erase_if(roots_, [&](Root const& r) { return r.coming == &root; });
-    waitingRoots_ = 0;
-  }
+void AttrLog::wantRoot(StreamAdapter& root) {
+  if (!std::exchange(root.isComing_, true)) roots_.push_back({&root});
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
 bool AttrLog::sendRoot() {
-  if (waitingRoots_ == roots_.size()) return false;
-  auto const next = roots_.begin() + waitingRoots_;
-  Root const root = *next;
-  if (root.coming && !knowsArguments(*root.coming->entity())) {
-    ++waitingRoots_;
-    return true;
-  }
-  roots_.erase(next);
-  if (root.coming) {
-    attach(*root.coming->entity(), rootFlags() | root.coming->flags(), newEntityId());
-    root.coming->doSerializeOrphan();
-  } else {
+  if (roots_.empty()) return false;
+  Root const root = roots_.front();
+  roots_.pop_front();
+  if (!root.coming) {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
     out_->put(root.goneId);
     out_->end();
+    return true;
   }
+  StreamAdapter& adapter = *root.coming;
+  adapter.isComing_ = false;
+  if (!adapter.isRoot_ || !adapter.knowsArguments(*adapter.entity_, StreamAdapter::kCreation, nullptr))
+    return true;
+  if (!adapter.isOn_) announce(adapter, rootFlags(), false);
+  adapter.doSerializeOrphan();
   return true;
 }
 
 U32 AttrLog::rootFlags() const {
-  U32 flags = StreamAdapter::sendEnable;
+  U32 flags = 0;
   if (options_.isDeferred) flags |= StreamAdapter::deferred;
   if (options_.alwaysDefer) flags |= StreamAdapter::alwaysDefer;
   return flags;
@@ -156,10 +270,15 @@ void StreamAdapter::doSerializeOrphan() {
 
 // ---- Passes
 
+void AttrLog::beginPass() {
+  isStopped_ = false;
+  recordsSeen_ = out_->count();
+}
+
 bool AttrLog::mayGoOn() {
   if (recordsSeen_ != out_->count()) {
     recordsSeen_ = out_->count();
-    isStopped_ = !continueFlowOut();
+    isStopped_ = !continueFlowOut() || !hasRoom();
   }
   return !isStopped_;
 }
@@ -168,50 +287,21 @@ void AttrLog::wantPass(StreamAdapter& adapter) {
   if (!std::exchange(adapter.flowOut_->isWanted, true)) wanted_.push_back(&adapter);
 }
 
-// Gives the first in a queue its pass.
-bool AttrLog::runPass(std::deque<Ptr<StreamAdapter>>& queue) {
-  if (queue.empty()) return false;
-  Ptr<StreamAdapter> const adapter = queue.front();
-  queue.pop_front();
+// Gives the first of those that have something to send its pass.
+bool AttrLog::runPass() {
+  if (wanted_.empty()) return false;
+  Ptr<StreamAdapter> const adapter = wanted_.front();
+  wanted_.pop_front();
   if (!adapter->flowOut_) return true;
   FlowOut& flow = *adapter->flowOut_;
   flow.isWanted = false;
   if (adapter->isSilent()) return true;  // it asks again when it may speak
-
-  isStopped_ = false;
-  recordsSeen_ = out_->count();
-  AttributeId const from = flow.from, next = adapter->handleAttrFlowOut(from);
-  flow.from = isStopped_ ? next : 0;
-  if (!flow.hasDirtyAttributes()) {
-    adapter->flowOut_.reset();
-  } else if (isStopped_ || from != 0) {
+  flow.from = adapter->handleAttrFlowOut(flow.from);
+  if (flow.hasDirtyAttributes())
     wantPass(*adapter);
-  } else {  // all that is left waits for an entity id
-    if (!std::exchange(adapter->isWaiting_, true)) waiting_.push_back(adapter);
-    if (flow.holdsEndMarker()) last_.push_back(adapter);
-  }
+  else if (flow.owed.empty())
+    adapter->flowOut_.reset();
   return true;
-}
-
-// What waits for an entity id may go out once an entity has got one, or has left its tree.
-bool AttrLog::wakeWaiting() {
-  U32 const events = idsGiven_ + Entity::leftTreeCount();
-  if (std::exchange(eventsSeen_, events) == events) return false;
-  waitingRoots_ = 0;
-  for (Ptr<StreamAdapter> const& adapter : std::exchange(waiting_, {})) {
-    adapter->isWaiting_ = false;
-    adapter->wantPass();
-  }
-  return !roots_.empty() || !wanted_.empty();
-}
-
-// When nothing else is left, those that hold an end marker back for an entity that nobody seems to join write
-// it.
-bool AttrLog::endTransfer() {
-  isLast_ = true;
-  bool const hasRun = runPass(last_);
-  isLast_ = false;
-  return hasRun;
 }
 
 bool AttrLog::run() {
@@ -222,13 +312,11 @@ bool AttrLog::run() {
   } const running{this};
 
   bool hasMoved = applyAll();
-  while (hasRoom() && (sendRoot() || runPass(wanted_) || wakeWaiting() || endTransfer())) hasMoved = true;
+  while (!(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
   return hasMoved;
 }
 
 // ---- Receiving
-
-ByteQueue& AttrLog::input() { return peer_ ? peer_->out_->records() : in_; }
 
 // A reactor may write to the log that is being read here, or let go of the peer, so nothing of a record is
 // looked at once it is applied.
@@ -238,9 +326,16 @@ bool AttrLog::applyAll() {
     bool const hasHungUp = references() == 1;  // nobody but run() holds the log
     if (from.size() < 4 || isBroken_ || hasHungUp) return hasApplied;
     std::size_t const size = load<U32>(from.data());
-    isBroken_ = size > kLongestRecord;
+    isBroken_ = size < kFrameSize - 4 || size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;
-    AttrLog const* const peer = peer_;
+    struct Taken {  // whatever is thrown
+      AttrLog& log;
+      std::size_t size;
+      AttrLog const* peer = log.peer_;
+      ~Taken() {
+        if (log.peer_ == peer) log.input().take(size);
+      }
+    } const taken{*this, 4 + size};
     try {
       apply({from.data() + 4, size});
     } catch (std::exception const& error) {
@@ -248,13 +343,12 @@ bool AttrLog::applyAll() {
     } catch (...) {  // of a reactor's
       if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
     }
-    if (peer_ == peer) input().take(4 + size);
   }
 }
 
 void AttrLog::apply(std::string_view record) {
   constexpr std::size_t kBody = MsgHeader::kSize + 1;
-  if (record.size() <= kBody || U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
+  if (U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
   MsgHeader const header = MsgHeader::read(record.data());
   U64 const entityId = fromPeer(header.entityId);
@@ -262,14 +356,11 @@ void AttrLog::apply(std::string_view record) {
 
   if (entityId < 2) return applyRoot(header, in);
   if (!current_ || current_->entityId_ != entityId) {  // changes come in runs
-    auto const found = adapters_.find(entityId);
-    if (found == adapters_.end()) return;  // the entity has gone while the record was under way
-    current_ = found->second;
+    StreamAdapter* const adapter = known(entityId);
+    if (!adapter) return;  // the entity has gone while the record was under way
+    current_ = adapter;
   }
-  if (header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::end))
-    current_->handleAttrTransaction(header.attributeId, Marker(header.kind));
-  else
-    current_->handleAttrDeserialization(header.attributeId, in);
+  if (current_->isOn_) current_->apply(header, in);
 }
 
 void AttrLog::applyRoot(MsgHeader const& header, In& in) {
@@ -278,114 +369,43 @@ void AttrLog::applyRoot(MsgHeader const& header, In& in) {
     throw AttrLogRecordException("an unknown record of the connection");
   if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   NyxType const* type = nullptr;
-  for (U8 names = in.next<U8>(); names--;) {
+  std::string names;
+  for (U8 count = in.next<U8>(); count--;) {
     String8 const name = in.next<String8>();
     if (!type) type = NyxType::type(name);
+    names += ' ' + name.str();
   }
   if (!type || type->kind != TypeKind::entity || !type->make)
-    throw AttrLogRecordException("an entity of an unknown type");
+    throw AttrLogRecordException("an entity of an unknown type:" + names);
   arrive(*type, in);
 }
 
+// An entity that is there already goes on: the same one, which comes back, or what an earlier connection has
+// left of it.
+void AttrLog::arrive(NyxType const& type, In& in) {
+  ToldArguments told(type, [&](NyxType const& t, void* value) { t.operations.read(t, value, in); });
+  if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
+  U64 const id = in.nextEntityId();
+  Arrivals& arrivals = Arrivals::in(*arrivals_);
+  Ptr<Entity> copy = returning(id, type, told, true);
+  if (copy) known(id)->complete(told);
+  if (!copy) copy = arrivals.leftBy(options_.peerName, type, told);
+  if (!copy) type.make(told, &copy);
+  takeFromOwner(*copy);
+
+  copy->hasLeftTreeIs(false);
+  StreamAdapter& adapter = bindCopy(*copy, rootFlags(), id, true);
+  told.eachChangeable([&](NyxAttr const& a, void const* value) { adapter.applyArgument(a, value); });
+  arrivals.enter(copy, options_.peerName, told);
+}
+
 void AttrLog::endRoot(U64 id) {
-  auto const found = adapters_.find(id);
-  if (found == adapters_.end()) return;
-  Ptr<Entity> const entity = found->second->entity();
-  if (entity->parent() || found->second->isRoot_) throw AttrLogRecordException("no root has gone");
+  StreamAdapter const* const adapter = known(id);
+  if (!adapter || !adapter->isOn_) return;
+  Ptr<Entity> const entity = adapter->entity_;
+  if (entity->parent() || adapter->isRoot_) throw AttrLogRecordException("no root has gone");
   entity->hasLeftTreeIs(true);
   arrivals_->entityDel(entity);
-}
-
-Ptr<Entity> NyxType::newEntity(In& in) const {
-  Values arguments;
-  auto const read = [&](NyxType const& type) { type.operations.read(type, arguments.add(type).get(), in); };
-  if (isNamed) read(typeOf<Name>());
-  eachArgument([&](NyxAttr const& a) { read(a.type); });
-  Ptr<Entity> entity;
-  make(arguments, &entity);
-  return entity;
-}
-
-// What an earlier connection has left of an entity goes on as the new one when its constant arguments are the
-// same; the changeable ones are set.
-static bool goesOn(Entity& old, Entity& entity) {
-  bool isSame = true;
-  old.fwkType()->eachArgument([&](NyxAttr const& a) {
-    isSame &= a.is(changeable) || a.type.operations.equal(a.field(&old), a.field(&entity));
-  });
-  if (!isSame) return false;
-  old.fwkType()->eachArgument([&](NyxAttr const& a) {
-    void const* const value = a.field(&entity);
-    if (a.is(changeable)) a.set(&old, &value, nullptr);
-  });
-  return true;
-}
-
-void AttrLog::arrive(NyxType const& type, In& in) {
-  Ptr<Entity> const entity = type.newEntity(in);
-  if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
-  U64 const id = in.nextIdFor(nullptr);
-
-  Ptr<Entity> replaced;
-  for (Ptr<Entity> const& other : arrivals_->entities()) {
-    // What another connection has brought is no leftover.
-    bool const isInUse = other->nyxStreamAdapter(*this) || other->nyxNboAttrLogSaForMsgChannel(nullptr);
-    if (other->fwkType() != &type || isInUse || other->name() != entity->name()) continue;
-    Ptr<Entity> const old = other;
-    if (goesOn(*old, *entity)) {
-      attach(*old, rootFlags(), id);
-      return;
-    }
-    if (!replaced) replaced = old;
-  }
-  if (replaced) {
-    replaced->hasLeftTreeIs(true);
-    arrivals_->entityDel(replaced);
-  }
-  attach(*entity, rootFlags(), id);
-  arrivals_->entityIs(entity);
-}
-
-// ---- Transport
-
-void AttrLog::connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
-  a->peer_ = b.get();
-  b->peer_ = a.get();
-}
-
-void AttrLog::received(std::string_view bytes) {
-  if (bytes.empty() || isBroken_) return;
-  in_.makeRoom(bytes.size());
-  std::copy(bytes.begin(), bytes.end(), in_.end());  // there may be none
-  in_.add(bytes.size());
-}
-
-// A peer that has closed its socket does not end this process with a signal.
-static ssize_t write(int descriptor, std::string_view bytes) {
-  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-  return put < 0 && errno == ENOTSOCK ? ::write(descriptor, bytes.data(), bytes.size()) : put;
-}
-
-bool AttrLog::pump(int in, int out) {
-  constexpr std::size_t kChunk = 64 * 1024;
-  auto const isOpen = [](ssize_t moved) {
-    return moved > 0 || (moved < 0 && (errno == EAGAIN || errno == EINTR));
-  };
-  for (int chunks = 0; chunks < 16; ++chunks) {
-    in_.makeRoom(kChunk);
-    ssize_t const got = ::read(in, in_.end(), kChunk);
-    if (got > 0) in_.add(got);
-    run();
-    while (hasOutput()) {
-      ssize_t const put = write(out, output());
-      if (!isOpen(put)) return false;
-      if (put < 0) break;
-      sent(put);
-      run();
-    }
-    if (got < ssize_t(kChunk)) return isOpen(got) && !isBroken_;
-  }
-  return !isBroken_;
 }
 
 }  // namespace Nyx

@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <functional>
+#include <unordered_map>
 
 #include "nyx/Dir.h"
 #include "nyx/log/StreamAdapter.h"
@@ -18,9 +19,11 @@ class AttrLog : public PtrInterface {
   struct Options {
     std::size_t capacity = 256 * 1024;       // bytes that may wait on their way; one record may exceed it
     std::size_t maxMessageSize = 32 * 1024;  // a text that is longer goes in pieces
-    bool isDeferred = false;                 // during a pass write on without asking for room
-    bool alwaysDefer = false;                // in deferred mode leave every change to run()
-    Name peerName{};                         // for messages
+    bool isDeferred = false;                 // begin a text though others have still to go
+    bool alwaysDefer = false;                // in deferred mode leave every change but texts to run()
+    // Who the other end is, also in messages. A peer that connects again finds the copies that it has left in
+    // the directory, so peers that share one need names.
+    Name peerName{};
     // Told of each received record that was not applied.
     std::function<void(std::exception const&)> onRefused{};
     // Told of a change that will not reach the peer: it is too long, or the entity is read-only here.
@@ -31,15 +34,16 @@ class AttrLog : public PtrInterface {
   explicit AttrLog(Ptr<Dir> arrivals = {}) : AttrLog(std::move(arrivals), Options()) {}
   AttrLog(Ptr<Dir> arrivals, Options options);
 
-  // Mirrors an entity without a parent, with everything below it. What refers to an entity outside its own
-  // tree reaches the peer once that entity is joined too.
-  void join(Ptr<Entity> const& root);
-  // The copy leaves the peer's directory.
-  void leave(Ptr<Entity> const& root);
+  // Mirrors an entity without a parent, with everything below it, as long as it lives. What refers to an
+  // entity outside its own tree reaches the peer once that entity is joined too.
+  void join(ValidPtr<Entity> const& root);
+  // The copy leaves the peer's directory. It is the same one that comes back when the root is joined again,
+  // if anybody there has kept it.
+  void leave(ValidPtr<Entity> const& root);
 
   // ---- Two ends in one process
 
-  static void connect(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b);
+  static void connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b);
   // Applies what has come and sends what waits. False when there was nothing to do.
   bool run();
 
@@ -57,63 +61,81 @@ class AttrLog : public PtrInterface {
   std::string_view output() const { return {out_->records().data(), out_->records().size()}; }
   void sent(std::size_t bytes) { out_->records().take(bytes); }
 
+  // ---- What is on the log
+
+  bool hasRoom() const {
+    std::size_t const waiting = output().size();
+    return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
+  }
   // The peer has sent something that cannot be divided into records. Nothing more is applied.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
 
-  // ---- For stream adapters
-
-  NboAttrLog::Out& out() { return *out_; }
-  StreamAdapter* adapter(Entity const& entity) const;  // null when the entity is not on this log
-  // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
-  // and any other is waited for (none).
-  std::optional<U64> reference(Entity const* entity) const;
+  NboAttrLog::Out& out() const { return *out_; }
+  // Null while the peer does not know the entity.
+  StreamAdapter* adapter(Entity const& entity) const;
   Entity* entity(U64 id) const;
-  U64 newEntityId() { return lastId_ += 2; }
-  // Gives an entity its adapter under that id, or a new id to the one that it has.
-  StreamAdapter& attach(Entity& entity, U32 flags, U64 id);
-  // Takes an entity and all that it owns off the log.
-  void detach(Entity& entity);
-  // Whether every reference among the arguments of the entity's constructor can be written.
-  bool knowsArguments(Entity const& entity) const;
-
-  bool hasRoom() const { return out_->records().size() + options_.maxMessageSize <= options_.capacity; }
-  // Whether a pass may go on: asked after each record.
-  virtual bool continueFlowOut() { return hasRoom(); }
-  bool mayGoOn();  // the same answer until another record has been written
-  std::size_t roomLeft() const { return options_.capacity - std::min(options_.capacity, output().size()); }
-  Options const& options() const { return options_; }
-  Name const& peerName() const { return options_.peerName; }
-  void wantPass(StreamAdapter& adapter);
-  // Nothing but what waits for an entity id is left to send.
-  bool isLast() const { return isLast_; }
-  void unknownEnumsInc() { ++unknownEnums_; }
+  std::vector<Entity*> entities() const;
 
  protected:
   ~AttrLog() override;
+  // Whether a pass may go on: asked after each record. A full log ends it in any case.
+  virtual bool continueFlowOut() { return hasRoom(); }
 
  private:
-  // A root that is on its way onto the log, or off it.
+  friend class Entity;
+  friend class StreamAdapter;
+  friend class NboAttrLog::In;
+  friend class NboAttrLog::Out;
+
+  // ---- Entities
+
+  StreamAdapter& adapterOf(Entity const& entity);
+  StreamAdapter& newAdapter(Entity const& entity, U64 id);
+  StreamAdapter& awaited(Entity const& entity);
+  // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
+  // and any other is waited for (none).
+  std::optional<U64> reference(Entity const* entity) const;
+  StreamAdapter* known(U64 id) const;  // also when its entity is not on the log any more
+  Entity* copy(U64 id) const {
+    StreamAdapter const* const adapter = known(id);
+    return adapter ? adapter->entity_ : nullptr;
+  }
+  void announce(StreamAdapter& adapter, U32 flags, bool isCopy);
+  void renumber(StreamAdapter& adapter, U64 id);
+  void bind(StreamAdapter& adapter, U32 flags);
+  StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);
+  void detach(Entity& entity);
+  void takeOff(StreamAdapter& adapter);
+  void forget(StreamAdapter& adapter);
+  void release(StreamAdapter& adapter);
+
+  // ---- Sending
+
   struct Root {
-    Ptr<StreamAdapter> coming;  // without an id until the peer has been told
+    Ptr<StreamAdapter> coming;
     U64 goneId = 0;
   };
-
-  void leave(StreamAdapter& root);
-  void release(StreamAdapter& adapter);
+  void wantRoot(StreamAdapter& root);
   bool sendRoot();
   U32 rootFlags() const;
+  void wantPass(StreamAdapter& adapter);
+  bool runPass();
+  void beginPass();
+  bool mayGoOn();  // the same answer until another record has been written
+  std::size_t roomLeft() const { return options_.capacity - std::min(options_.capacity, output().size()); }
+  Options const& options() const { return options_; }
 
-  ByteQueue& input();
+  // ---- Receiving
+
+  ByteQueue& input() { return peer_ ? peer_->out_->records() : in_; }
   bool applyAll();
   void apply(std::string_view record);
   void applyRoot(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
   void arrive(NyxType const& type, NboAttrLog::In& in);
+  Ptr<Entity> returning(U64 id, NyxType const& type, ToldArguments const& told, bool isRoot);
+  void takeFromOwner(Entity& copy);
   void endRoot(U64 id);
-
-  bool runPass(std::deque<Ptr<StreamAdapter>>& queue);
-  bool wakeWaiting();
-  bool endTransfer();
 
   Options options_;
   Ptr<Dir> arrivals_;
@@ -121,22 +143,22 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   AttrLog* peer_ = nullptr;  // in the same process
 
-  std::unordered_map<U64, Ptr<StreamAdapter>> adapters_;
+  // The peer chooses its ids, so it must not foresee which of them meet in the table.
+  struct IdHash {
+    IdHash();
+    std::size_t operator()(U64 id) const { return id * factor >> 32; }
+    U64 factor;
+  };
+  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;
   Ptr<StreamAdapter> current_;  // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
-  std::deque<Root> roots_;
-  std::size_t waitingRoots_ = 0;  // so many at the front wait for an entity id
-  // Adapters that have something left to send.
-  std::deque<Ptr<StreamAdapter>> wanted_;   // each gets a pass
-  std::deque<Ptr<StreamAdapter>> waiting_;  // for an entity id
-  std::deque<Ptr<StreamAdapter>> last_;     // those of them that hold an end marker back
-  U32 idsGiven_ = 0;
-  U32 eventsSeen_ = 0;
+  std::deque<Root> roots_;                 // on their way onto the log, or off it
+  std::deque<Ptr<StreamAdapter>> wanted_;  // have something to send
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
-  bool isStopped_ = false;
-  bool isLast_ = false;
+  bool isHeard_ = true;     // the other process still reads
+  bool isStopped_ = false;  // the pass
   bool isRunning_ = false;
   bool isBroken_ = false;
 };

@@ -9,17 +9,9 @@ U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(en
 
 U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 
-U64 In::nextIdFor(Entity const* present) {
-  U64 const id = nextEntityId();
-  Entity const* const holder = log_->entity(id);
-  bool const isNew = !holder && id > 1 && id & 1;
-  if (!isNew && (!holder || holder != present))
-    throw AttrLogRecordException("a new entity with the id of another");
-  return id;
-}
-
 Entity* In::nextEntity(NyxType const& type) {
-  Entity* const entity = log_ ? log_->entity(nextEntityId()) : nullptr;
+  // The copy of an entity that has left the log may come back, so references lead to it on.
+  Entity* const entity = log_ ? log_->copy(nextEntityId()) : nullptr;
   if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
   return entity;
 }

@@ -97,9 +97,9 @@ TEST_F(Received, WhatIsRefused) {
       {"an unknown enumerator in a root's arguments",
        joined("Hardware::Diradu::DedoduvPortSerdes", items(U32(99), U64(20))), "DedoduvPortMode"},
       {"a root of an unknown type", joined("Hardware::Diradu::Nothing", items("x", U64(20))),
-       "an entity of an unknown type"},
+       "an entity of an unknown type: Hardware::Diradu::Nothing"},
       {"a root of a type that is no entity", joined("Hardware::Diradu::Counter", items("x", U64(20))),
-       "an entity of an unknown type"},
+       "an entity of an unknown type: Hardware::Diradu::Counter"},
       {"a root with the id of another", joined("Hardware::Diradu::Config", items("sys", kPort)),
        "a new entity with the id of another"},
       {"the end of a root that is none", open(1, -0x88, item(kPort)), "no root has gone"},
@@ -430,7 +430,7 @@ TEST_F(Received, WhatAnEarlierConnectionHasLeft) {
   Ptr<Entity> const phy = arrivals->entity<Wc40Config>("phy");
   apply({joined("MdioOtep::OtepDesc", items("otep", U64(0), U8(1), U8(2), U8(3), U32(0), U8(4), U64(20)))});
   Ptr<MdioOtep::OtepDesc> const otep = arrivals->entity<MdioOtep::OtepDesc>("otep");
-  log = new AttrLog(arrivals);
+  log = new AttrLog(arrivals, {.peerName = "agent"});
   auto const tell = [&](Record const& record) {
     log->received(bytesOf(record));
     log->run();

@@ -1,5 +1,7 @@
 // The receiving half: records of the peer are applied through the entity's own mutators.
+#include "nyx/Mutators.h"
 #include "nyx/log/AttrLog.h"
+#include "nyx/log/ToldArguments.h"
 
 namespace Nyx {
 
@@ -32,38 +34,53 @@ class StreamAdapter::Applying {
   U32& flags_;
 };
 
-// While it lives, a child is created again by a received record: constructor arguments that change are not
+// While it lives, a copy is created again by a received record: constructor arguments that change are not
 // sent back.
 class StreamAdapter::CreatingAgain {
  public:
-  CreatingAgain(Ptr<StreamAdapter> child, NyxAttr const& owner, Values& values, U64 id)
-      : child_(std::move(child)) {
-    if (child_) child_->prepareArguments(owner, values, id);
+  CreatingAgain(Ptr<StreamAdapter> copy, ToldArguments const& told) : copy_(std::move(copy)) {
+    if (!copy_) return;
+    copy_->flags_ |= createdAgain;
+    told.eachChangeable([&](NyxAttr const& a, void const* value) {
+      if (!a.type.operations.equal(a.field(copy_->entity_), value))
+        copy_->expected_.set(copy_->attributes_.place(a.id));
+    });
   }
   ~CreatingAgain() {
-    if (!child_) return;
-    child_->flags_ &= ~createdAgain;
-    child_->expected_.reset();
+    if (!copy_) return;
+    copy_->flags_ &= ~createdAgain;
+    copy_->expected_.reset();
   }
-  // Whether the child that has been there is known to the peer under another id.
-  bool hasOtherId(U64 id) const { return child_ && child_->entityId_ != id; }
 
  private:
-  Ptr<StreamAdapter> child_;
+  Ptr<StreamAdapter> copy_;
 };
 
 // A number that is no enumerator is used all the same: the peer may be newer.
 void StreamAdapter::read(NyxType const& type, void* value, In& in) {
   if (type.kind != TypeKind::enumeration) return type.operations.read(type, value, in);
   U32 const number = in.next<U32>();
-  if (number >= type.enumerators.size()) log_->unknownEnumsInc();
+  if (number >= type.enumerators.size()) ++log_->unknownEnums_;
   std::memcpy(value, &number, sizeof number);
 }
 
 void StreamAdapter::refuse() const {
   if (flags_ & reactorActive) throwInternalException("entity reactor is already active");
   throwInternalException("write-update from readonly proxy: " + entity_->fullName().str() +
-                         " peerName: " + log_->peerName().str());
+                         " peerName: " + log_->options().peerName.str());
+}
+
+void StreamAdapter::apply(NboAttrLog::MsgHeader const& header, In& in) {
+  switch (Marker const marker = Marker(header.kind)) {
+    case Marker::begin:
+    case Marker::abort:
+    case Marker::end:
+      return handleAttrTransaction(header.attributeId, marker);
+    case Marker::keep:
+      return keep(header.attributeId, in);
+    default:
+      return handleAttrDeserialization(header.attributeId, in);
+  }
 }
 
 void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
@@ -120,12 +137,19 @@ void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_
 
 // The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
 void StreamAdapter::received(std::size_t place, void const* key) {
-  if (flowIn_)
-    if (auto const at = flowIn_->marked.find(place); at != flowIn_->marked.end() && key)
-      erase(at->second, key);
+  if (key) named(place, key);
+  if (!waits_.empty()) stopWaiting(place, key);
   if (!flowOut_) return;
   dropText(place, key);
+  takeOwed(place, key);
   unmark(place, key);
+}
+
+// A running transfer has brought the element.
+void StreamAdapter::named(std::size_t place, void const* key) {
+  if (!flowIn_) return;
+  auto const found = flowIn_->marked.find(ItemAt{place, key});
+  if (found != flowIn_->marked.end()) flowIn_->marked.erase(found);
 }
 
 // ---- Values
@@ -142,23 +166,26 @@ void StreamAdapter::applyText(std::size_t place, In& in) {
   NyxAttr const& a = attribute(place);
   std::optional<String8> key;
   if (a.isCollection()) key = in.next<String8>();
+  if (key) named(place, &*key);
+
+  std::string* part = nullptr;
+  if (flowIn_)
+    if (auto const found = flowIn_->texts.find(place);
+        found != flowIn_->texts.end() && found->second.key == key)
+      part = &found->second.text;
+  if (part && !in.left()) return;  // nothing has been added
   bool const isLast = !in.left() || in.next<bool>();
   std::string_view const piece(in.position(), in.left());
-
-  auto const hasPart = [&] {
-    return flowIn_ && flowIn_->texts.contains(place) && flowIn_->texts[place].key == key;
-  };
   if (!isLast) {
-    if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
-    if (!hasPart()) flowIn_->texts[place] = {key, {}};
-    flowIn_->texts[place].text += piece;
+    if (part)
+      *part += piece;
+    else
+      flowIn().texts.insert_or_assign(place, FlowIn::PartialText{key, std::string(piece)});
     return;
   }
-  String8 whole = piece;
-  if (hasPart()) {
-    whole = flowIn_->texts[place].text.append(piece);
-    flowIn_->texts.erase(place);
-  }
+  String8 const whole = part ? String8(part->append(piece)) : String8(piece);
+  if (part) flowIn_->texts.erase(place);
+  settleFlowIn();
   void const* const arguments[] = {key ? &*key : &whole, &whole};
   apply(a.set, arguments, place, key ? &*key : nullptr);
 }
@@ -169,7 +196,10 @@ void StreamAdapter::applyElement(std::size_t place, In& in) {
   NyxAttr const& a = attribute(place);
   bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
   Value key(*a.keyType), value(a.type);
-  if (!hasOwnKey) read(*a.keyType, key.get(), in);
+  if (!hasOwnKey) {
+    read(*a.keyType, key.get(), in);
+    named(place, key.get());  // though its value may be refused
+  }
   read(a.type, value.get(), in);
   if (hasOwnKey) readKey(a, value.get(), key);
   void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
@@ -196,57 +226,123 @@ void StreamAdapter::remove(std::size_t place, void const* key) {
 void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(place);
-  Values arguments;
-  eachCreatorArgument(a, [&](CreatorArgument const& argument) {
-    read(argument.type, arguments.add(argument.type).get(), in);
-  });
+  ToldArguments told(a, [&](NyxType const& type, void* value) { read(type, value, in); });
   if (argumentsEnd) in.skipTo(argumentsEnd);
-  void const* const key = a.isCollection() ? arguments[0].get() : nullptr;
-  Entity* const present = child(a, key);
+  void const* const key = a.isCollection() ? told.first() : nullptr;
+  Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
-  childId_ = in.nextIdFor(present);
-  CreatingAgain const again(present ? log_->adapter(*present) : nullptr, a, arguments, childId_);
+  childId_ = in.nextEntityId();
+  StreamAdapter* const known = log_->known(childId_);
+  Ptr<Entity> const copy =
+      known && known->entity_ == present.get() ? present : log_->returning(childId_, a.type, told, false);
+  if (copy) {
+    log_->known(childId_)->complete(told);
+    if (copy != present) log_->takeFromOwner(*copy);
+  }
+
   Applying applying(*this, place, key);
   auto const create = [&] {
     applying.again();
-    a.set(entity_, arguments, nullptr);
+    a.set(entity_, told, nullptr);
   };
+  auto const replace = [&] {
+    a.remove(entity_, &key, nullptr);
+    create();
+  };
+  if (copy && copy != present) {
+    Returning const returning(copy);
+    present ? replace() : create();
+    present = copy;
+  }
+  StreamAdapter* const adapter = present ? log_->adapter(*present) : nullptr;
+  CreatingAgain const again(adapter, told);
+  // A single child under another id has been replaced by one that looks the same.
+  bool const isReplaced = !key && !copy && adapter;
   try {
     create();
   } catch (NameInUseException const&) {  // the present child has other arguments
-    a.remove(entity_, &key, nullptr);
-    create();
+    replace();
   }
-  if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
-    if (!key) entity_->nyxAccessed();
-    // A single child under another id has been replaced by one that looks the same.
-    if (!key && again.hasOtherId(childId_)) {
-      a.remove(entity_, &key, nullptr);
-      create();
-    } else {
-      nyxOnChange(a.id, key);
-    }
-  }
-}
-
-void StreamAdapter::prepareArguments(NyxAttr const& owner, Values& values, U64 id) {
-  flags_ |= createdAgain;
-  std::size_t next = 0;
-  eachCreatorArgument(owner, [&](CreatorArgument const& argument) {
-    Value& received = values[next++];
-    if (!argument.attribute) return;
-    void const* const current = argument.attribute->field(entity_);
-    // What a reference of this same entity led to has left its tree, which is no reason for another entity.
-    if (argument.attribute->refersToEntities() && id == entityId_ && !entityAt(received.get()))
-      received = current;
-    if (argument.attribute->is(changeable) && !argument.type.operations.equal(current, received.get()))
-      expected_.set(attributes_.place(argument.attribute->id));
-  });
+  if (!(flags_ & reactorActive)) return;
+  if (!key) entity_->nyxAccessed();
+  if (isReplaced)
+    replace();
+  else
+    nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
-  if (Entity* const child = log_ ? this->child(owner, key) : nullptr)
-    log_->attach(*child, flags_ & inherited, childId_);
+  if (Entity* const child = isOn_ ? this->child(owner, key) : nullptr)
+    log_->bindCopy(*child, flags_ & inherited, childId_, isCopy_);
+}
+
+// A constructor argument of an entity without a parent.
+void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
+  if (!a.type.operations.equal(a.field(entity_), value))
+    apply(a.set, &value, attributes_.place(a.id), nullptr);
+}
+
+// Other peers hear too of what has changed among the arguments of a copy.
+void StreamAdapter::complete(ToldArguments& told) {
+  if (!told.complete(*entity_)) return;
+  entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
+    if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
+  });
+}
+
+void StreamAdapter::tellReferencesTo(Entity const& entity) {
+  bool isArgument = false;
+  entity_->fwkType()->eachArgument(
+      [&](NyxAttr const& a) { isArgument |= a.refersToEntities() && entityAt(a.field(entity_)) == &entity; });
+  if (isArgument) tellAgain();
+  for (std::size_t place = 0; place < attributes_.size(); ++place) {
+    NyxAttr const& a = attribute(place);
+    if (!a.refersToEntities() || a.ownsEntities() || !entity.fwkType()->isA(a.type)) continue;
+    if (!a.isCollection()) {
+      if (entityAt(a.field(entity_)) == &entity) mark(place, nullptr);
+      continue;
+    }
+    Collection const& all = collection(a);
+    for (auto at = all.first(); at; at = all.behind(at.key))
+      if (entityAt(at.value) == &entity) mark(place, at.key);
+  }
+}
+
+// Tells the peer of the entity once more, and of all that it holds.
+void StreamAdapter::tellAgain() {
+  if (isRoot_) return log_->wantRoot(*this);
+  StreamAdapter* const owner = isOn_ && entity_->parent() ? log_->adapter(*entity_->parent()) : nullptr;
+  if (!owner) return;
+  owner->mark(owner->attributes_.place(entity_->parentAttrId()), entity_->keyInParent());
+}
+
+// The copy that a record means by an id which is not that of what stands in its place. Null for a new id.
+// What has left the log comes back, if it is still there.
+Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const& told, bool isRoot) {
+  StreamAdapter* const adapter = known(id);
+  bool const fits =
+      adapter && !adapter->isRoot_ && adapter->entity_->fwkType() == &type && told.fitCopy(*adapter->entity_);
+  // This end gives nothing away, but something that it has made in a tree of the peer may have ended here.
+  bool const isOfPeer = adapter ? adapter->isCopy_ : id > 1 && (id & 1 || id <= lastId_);
+  if (!isOfPeer || (adapter && adapter->isOn_ && !(isRoot && fits)))
+    throw AttrLogRecordException("a new entity with the id of another");
+  if (fits) return adapter->entity_;
+  if (adapter) release(*adapter);
+  return {};
+}
+
+// Takes a copy from where its owner still holds it. The peer knows that.
+void AttrLog::takeFromOwner(Entity& copy) {
+  Entity* const owner = copy.parent();
+  if (!owner) return;
+  NyxAttr const& a = *copy.parentAttr();
+  std::optional<Value> key;
+  if (a.isCollection()) key.emplace(*a.keyType, copy.keyInParent());
+  void const* const address = key ? key->get() : nullptr;
+  if (StreamAdapter* const adapter = this->adapter(*owner))
+    adapter->remove(adapter->attributes_.place(a.id), address);
+  else
+    a.remove(owner, &address, nullptr);
 }
 
 // ---- Transfers of whole collections
@@ -256,9 +352,13 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   std::size_t const place = attributes_.place(id);
   if (place == StreamedAttrs::kNone) return;
   NyxAttr const& a = attribute(place);
-  if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection())))
+  if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection()))) {
     flowIn_->texts.erase(place);
-  if (marker == Marker::abort || !(a.isCollection() || a.ownsEntities())) return;
+    settleFlowIn();
+  }
+  if (!a.isCollection() && !a.ownsEntities()) return;
+  countMarker(place);
+  if (marker == Marker::abort) return;
   Ptr<Entity> const kept(entity_);  // whatever reactors do
   if (marker == Marker::begin)
     markElements(place);
@@ -274,37 +374,57 @@ void StreamAdapter::markElements(std::size_t place) {
   auto const mute = [this](Entity* child) {
     if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
   };
-  entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
   if (!a.isCollection()) return mute(child(a, nullptr));
+  if (flowIn_) forgetMarks(place);
   Collection const& all = collection(a);
-  if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
-  Keys& marked = flowIn_->marked[place];
-  marked.clear();
   for (auto at = all.first(); at; at = all.behind(at.key)) {
     if (hasAdapters(a))
       mute(entityAt(at.value).get());
     else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
-      marked.emplace(*a.keyType, at.key);
+      flowIn().marked.emplace(place, a, at.key);
   }
+}
+
+void StreamAdapter::forgetMarks(std::size_t place) {
+  for (Items* items : {&flowIn_->marked, &flowIn_->kept})
+    items->erase(items->lower_bound(ItemAt{place, nullptr}), items->lower_bound(ItemAt{place + 1, nullptr}));
+  settleFlowIn();
 }
 
 // Deletes what the transfer has not brought. A reactor may put things back: each key is deleted once.
 void StreamAdapter::sweepElements(std::size_t place) {
   NyxAttr const& a = attribute(place);
+  auto const isMissing = [&](Collection::Element const& element) {
+    ItemAt const item{place, element.key};
+    if (!hasAdapters(a)) return flowIn_ && flowIn_->marked.contains(item);
+    StreamAdapter const* const adapter = log_->adapter(*entityAt(element.value));
+    return (!adapter || adapter->flags_ & muted) && !(flowIn_ && flowIn_->kept.contains(item));
+  };
+  std::deque<Value> missing;
   Collection const& all = collection(a);
-  entity_->nyxAccessed(2);
-  Keys left;
-  if (hasAdapters(a)) {
-    for (auto at = all.first(); at; at = all.behind(at.key)) {
-      StreamAdapter const* const adapter = log_->adapter(*entityAt(at.value));
-      if (!adapter || adapter->flags_ & muted) left.emplace(*a.keyType, at.key);
-    }
-  } else if (flowIn_) {
-    left.swap(flowIn_->marked[place]);
-    flowIn_->marked.erase(place);
-  }
-  for (Value const& key : left)
-    if (log_ && all.find(key.get())) remove(place, key.get());
+  for (auto at = all.first(); at; at = all.behind(at.key))
+    if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);
+  if (flowIn_) forgetMarks(place);
+  if (!missing.empty()) countMarker(place);  // another look at what is left
+  for (Value const& key : missing)
+    if (isOn_ && all.find(key.get())) remove(place, key.get());
+}
+
+void StreamAdapter::countMarker(std::size_t place) {
+  NyxAttr const& a = attribute(place);
+  entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
+}
+
+// An element is there, but what it refers to is not known yet: the running transfer leaves it.
+void StreamAdapter::keep(AttributeId id, In& in) {
+  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  std::size_t const place = attributes_.place(id);
+  if (place == StreamedAttrs::kNone || !attribute(place).isCollection()) return;
+  NyxAttr const& a = attribute(place);
+  Value key(*a.keyType);
+  read(*a.keyType, key.get(), in);
+  named(place, key.get());
+  if (hasAdapters(a) && child(a, key.get())) flowIn().kept.emplace(place, a, key.get());
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.
@@ -312,7 +432,7 @@ void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
   if (!isOfPeer()) return;
   syncMode_ = SyncMode(mode);
-  for (std::size_t place = 0; place < attributes_.size() && log_; ++place) {
+  for (std::size_t place = 0; place < attributes_.size() && isOn_; ++place) {
     NyxAttr const& a = attribute(place);
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);

@@ -181,7 +181,7 @@ TEST_F(WrittenChange, OfAChild) {
   Ptr<Inventory::Dedoduv> const inventory = new Inventory::Dedoduv("chip");
   join({chip, sensor, inventory});
   U64 const c = id(*chip), p = id(*port), s = id(*sensor), i = id(*inventory);
-  U64 const next = log->newEntityId() + 2;
+  U64 const next = id(*log->entities().back()) + 2;
   SerdesSignalParams const signal(1, 2, 3);
   Inventory::PciAddress const address(1, 2, 3, 4);
   Inventory::PciId const pciId(5, 6);

@@ -1,6 +1,5 @@
 // The sending half: what is written at once, what is marked, and the passes over what was marked.
 #include "nyx/log/AttrLog.h"
-#include "nyx/log/StreamAdapter.h"
 
 namespace Nyx {
 
@@ -15,63 +14,10 @@ static bool hasMoreArguments(NyxAttr const& owner) {
   return count > 1;
 }
 
-bool erase(Keys& keys, void const* key) {
-  auto const found = keys.find(key);
-  if (found == keys.end()) return false;
-  keys.erase(found);
-  return true;
-}
-
-bool FlowOut::holdsEndMarker() const {
-  for (auto& [place, transfer] : transfers)
-    if (transfer.stage == Transfer::through) return true;
-  return false;
-}
-
 // ---- Changes
 
-StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
-  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
-    if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log() == &log) return adapter;
-  return nullptr;
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) {
-  return out && out->log() ? nyxStreamAdapter(*out->log()) : nullptr;
-}
-
-Ptr<StreamAdapter const> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const {
-  return const_cast<Entity*>(this)->nyxNboAttrLogSa(out);
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
-  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
-    if (auto* const other = static_cast<StreamAdapter*>(r); other != adapter.get() && other->isOfPeer())
-      return other;
-  return nullptr;
-}
-
-ValidPtr<StreamAdapter> Entity::nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
-                                                  PtrInterface*) {
-  if (!out || !out->log()) throwNullPtr();
-  if (!nyxNboAttrLogSa(out)) out->log()->join(this);
-  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
-  adapter->notificationFlagsIs(flags);
-  return adapter;
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out) {
-  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
-  if (adapter) out->log()->detach(*this);
-  return adapter;
-}
-
-StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entityId)
-    : entity_(&entity),
-      log_(&log),
-      entityId_(entityId),
-      flags_(flags),
-      attributes_(StreamedAttrs::of(*entity.fwkType())) {
+StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U64 entityId)
+    : entity_(&entity), log_(&log), entityId_(entityId), attributes_(StreamedAttrs::of(*entity.fwkType())) {
   isWeakReferenceIs(true);
   notifierIs(&entity);
   isRegisteredNotifieeIs(true);
@@ -79,16 +25,12 @@ StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entity
 
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   std::size_t const place = attributes_.place(id);
-  if (place == StreamedAttrs::kNone) return;
+  if (place == StreamedAttrs::kNone || !isOn_) return;
   if (!attributes_[place].isSingle && attribute(place).refersToEntities()) entity_->nyxAccessed();
   if ((flags_ & special) != sendEnable)
     handleSpecially(place, key);
   else
     write(place, key);
-}
-
-void StreamAdapter::throwReadOnly(NyxAttr const& a) const {
-  throwInternalException(entity_->fullName().str() + " is read-only: " + a.name);
 }
 
 bool StreamAdapter::isApplied(std::size_t place, void const* key) const {
@@ -100,15 +42,15 @@ void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
   if ((flags_ & reactorActive) && isApplied(place, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
     if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
-    if (flowIn_ || flowOut_) received(place, key);
+    received(place, key);
   } else if ((flags_ & createdAgain) && expected_[place]) {
     expected_.reset(place);
-  } else if (isSilent()) {
-    dropText(place, key);
-  } else if (flags_ & readOnly) {
-    throwReadOnly(attribute(place));
-  } else {
+  } else if (!isSilent()) {
     write(place, key);
+  } else {
+    dropText(place, key);
+    if ((flags_ & silencing) == (readOnly | sendEnable))
+      throwInternalException(entity_->fullName().str() + " is read-only: " + attribute(place).name);
   }
 }
 
@@ -116,55 +58,73 @@ void StreamAdapter::doNotification(AttributeId id, void const* key) {
   bool const isRemoval = S32(id) < 0;
   std::size_t const place = attributes_.place(isRemoval ? -id : id);
   if (place == StreamedAttrs::kNone || attribute(place).is(argument)) return;
-  if (!isRemoval || attribute(place).isCollection()) nyxOnChange(attribute(place).id, key);
+  if (attribute(place).isCollection() ? !key : isRemoval) return;
+  nyxOnChange(attribute(place).id, key);
 }
 
 // ---- Records
 
 bool StreamAdapter::mayWrite() const {
-  if (flags_ & deferred) return isPassing() || (log_->hasRoom() && !(flags_ & alwaysDefer));
-  return log_->hasRoom();
+  constexpr U32 kLater = deferred | alwaysDefer;
+  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
+}
+
+// Texts go at once in both modes, but never two at a time.
+bool StreamAdapter::mayWriteText() const {
+  if (isPassing()) return true;
+  bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->abort || !(flags_ & deferred));
+  return !isBusy && log_->roomLeft() >= kBlock;
 }
 
 void StreamAdapter::onNotificationException(AttributeId id) {
   if (log_ && log_->options().onUnsent) log_->options().onUnsent(*entity_, id);
 }
 
+// Sends an attribute or element as it is now, or leaves it for later.
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
+  if (!waits_.empty() && stopWaiting(place, key)) mark(place, key);
   Outcome outcome = Outcome::sent;
   try {
-    outcome = flowOut_ && dropText(place, key)  ? Outcome::full
-              : attributes_[place].isSingle     ? writeValue(place)
-              : attribute(place).ownsEntities() ? writeChild(place, key)
-                                                : writeElement(place, key);
+    outcome = dropText(place, key) ? Outcome::full : put(place, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
-    onNotificationException(attribute(place).id);
+    if (isPassing())
+      flowOut_->lost.push_back(attribute(place).id);
+    else
+      onNotificationException(attribute(place).id);
+  } catch (std::bad_alloc const&) {
+    outcome = Outcome::full;
   }
-  if (outcome != Outcome::sent)
-    mark(place, key, outcome);
+  if (outcome == Outcome::full)
+    mark(place, key);
   else if (flowOut_)
     unmark(place, key);
   return outcome;
+}
+
+StreamAdapter::Outcome StreamAdapter::put(std::size_t place, void const* key) {
+  return attributes_[place].isSingle       ? putValue(place)
+         : attribute(place).ownsEntities() ? putChild(place, key)
+                                           : putElement(place, key);
 }
 
 inline void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
   log_->out().nextHeaderIs({entityId_, id, !length, length, kind});
 }
 
-StreamAdapter::Outcome StreamAdapter::writeValue(std::size_t place) {
+StreamAdapter::Outcome StreamAdapter::putValue(std::size_t place) {
   NyxAttr const& a = attribute(place);
   void const* const value = a.field(entity_);
-  if (attributes_[place].isText) return writeText(place, nullptr, *static_cast<String8 const*>(value));
+  if (attributes_[place].isText) return putText(place, nullptr, *static_cast<String8 const*>(value));
   if (!mayWrite()) return Outcome::full;
   entity_->nyxAccessed();
-  if (a.kind == AttrKind::reference && !log_->reference(entityAt(value).get())) return Outcome::waits;
+  if (a.kind == AttrKind::reference && !idOf(entityAt(value).get(), place, nullptr)) return Outcome::waits;
   header(a.id, attributes_[place].changeLength);
   a.type.operations.write(a.type, value, log_->out());
   log_->out().end();
   return Outcome::sent;
 }
 
-StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const* key) {
+StreamAdapter::Outcome StreamAdapter::putElement(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
   NboAttrLog::Out& out = log_->out();
   void const* value = collection(a).find(key);
@@ -172,11 +132,13 @@ StreamAdapter::Outcome StreamAdapter::writeElement(std::size_t place, void const
     constexpr std::size_t kLongestKey = kBlock - 34;
     if (static_cast<String8 const*>(key)->size() > kLongestKey)
       throw AttrLogRecordException("a key is too long");
-    if (value) return writeText(place, key, *static_cast<String8 const*>(value));
+    if (value) return putText(place, key, *static_cast<String8 const*>(value));
+    if (!mayWriteText()) return Outcome::full;
+  } else if (!mayWrite()) {
+    return Outcome::full;
   }
-  if (!mayWrite()) return Outcome::full;
   if (a.refersToEntities() && value) {
-    auto const id = log_->reference(entityAt(value).get());
+    auto const id = idOf(entityAt(value).get(), place, key);
     if (!id) return Outcome::waits;
     if (!*id) value = nullptr;  // what it refers to has left its tree
   }
@@ -206,6 +168,14 @@ void StreamAdapter::putRemoval(std::size_t place, void const* key) {
   log_->out().end();
 }
 
+// A marker with a key is about that element.
+void StreamAdapter::putMarker(std::size_t place, Marker marker, void const* key) {
+  NyxAttr const& a = attribute(place);
+  header(a.id, 0, U32(marker));
+  if (key) a.keyType->operations.write(*a.keyType, key, log_->out());
+  log_->out().end();
+}
+
 // ---- Children
 
 Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
@@ -213,25 +183,25 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
   return held ? entityAt(held).get() : nullptr;
 }
 
-StreamAdapter::Outcome StreamAdapter::writeChild(std::size_t place, void const* key) {
+StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
   if (!mayWrite()) return Outcome::full;
   Entity* const child = this->child(a, key);
-  if (!child || takeOwed(place, key)) putRemoval(place, key);
+  if (takeOwed(place, key) || !child) putRemoval(place, key);
   if (!child) return Outcome::sent;
-  StreamAdapter* adapter = log_->adapter(*child);
+  StreamAdapter& adapter = log_->adapterOf(*child);
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
-  if (!adapter && !log_->knowsArguments(*child)) return Outcome::waits;
+  if (!knowsArguments(*child, place, key) && !adapter.isOn_) return Outcome::waits;
 
-  bool const isSynced = this->isSynced(place);
-  if (!adapter) {
-    // The peer leaves a present wrapped element as it is, so one of an earlier log has to go first.
-    if (a.is(boxed) && !isSynced && hasMoreArguments(a)) putRemoval(place, key);
-    adapter = &log_->attach(*child, flags_ & inherited, log_->newEntityId());
-  }
-  putCreation(a, *child, adapter->entityId());
-  // The peer may fill an old child with what is told here.
-  if (!isSynced || isDirty(place, key) || syncMode_ == synchronizing) adapter->doThis();
+  bool const isUnsent = flowOut_ && flowOut_->unsent[place];
+  // The peer may fill an old child with what is told here, and a new one may have been filled before.
+  bool const isWhole = isUnsent || isPassing() || isMarked(place, key) || syncMode_ == synchronizing ||
+                       (!adapter.isOn_ && !child->isJustMade());
+  // The peer leaves a present wrapped element as it is, so one of an earlier log has to go first.
+  if (!adapter.isOn_ && a.is(boxed) && isUnsent && hasMoreArguments(a)) putRemoval(place, key);
+  if (!adapter.isOn_) log_->announce(adapter, flags_ & inherited, isCopy_);
+  putCreation(a, *child, adapter.entityId_);
+  if (isWhole) adapter.doThis();
   return Outcome::sent;
 }
 
@@ -240,10 +210,8 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
   auto* const entity = dynamic_cast<Entity*>(child.get());
   Entity* const parent = entity ? entity->parent() : nullptr;
   if (!parent || !parent->fwkType()->isA(*this) || entity->parentAttr() != &attribute) return;
-  NyxAttr const* const key =
-      attribute.isCollection() ? attribute.type.attribute(attribute.keyAttribute) : nullptr;
   if (Ptr<StreamAdapter> const adapter = parent->nyxNboAttrLogSa(out))
-    adapter->doNotification(attribute.id, key ? key->field(entity) : nullptr);
+    adapter->doNotification(attribute.id, entity->keyInParent());
 }
 
 void StreamAdapter::putCreation(NyxAttr const& owner, Entity& child, U64 childId) {
@@ -260,14 +228,11 @@ void StreamAdapter::putCreation(NyxAttr const& owner, Entity& child, U64 childId
 
 // ---- Texts
 
-StreamAdapter::Outcome StreamAdapter::writeText(std::size_t place, void const* key, String8 const& text) {
+StreamAdapter::Outcome StreamAdapter::putText(std::size_t place, void const* key, String8 const& text) {
+  if (!mayWriteText()) return Outcome::full;
+  if (!key) entity_->nyxAccessed();
   FlowOut::TextUnderWay all{place, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
-  if (!isPassing()) {
-    bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->aborts.any() || !(flags_ & deferred));
-    if (isBusy || log_->roomLeft() < kBlock) return Outcome::full;
-  }
-  if (!key) entity_->nyxAccessed();
   if (putPiece(all)) return Outcome::sent;
   flowOut().text = std::move(all);
   return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
@@ -287,11 +252,11 @@ bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
   std::size_t const least = 1 + most / 32;  // behind a key that fills the message
   std::size_t const limit = std::max(most, overhead + keySize + least) - overhead - keySize;
   std::string_view const piece = std::string_view(text.text).substr(text.position, limit);
-  text.position += piece.size();
-  bool const isLast = text.position == text.text.size();
+  bool const isLast = text.position + piece.size() == text.text.size();
   out.put(isLast);
   out.putBytes(piece);
   out.end();
+  text.position += piece.size();
   return isLast;
 }
 
@@ -309,99 +274,51 @@ bool StreamAdapter::dropText(std::size_t place, void const* key) {
   if (auto const& underWay = flowOut_->text->key; underWay && *underWay != *static_cast<String8 const*>(key))
     return false;
   flowOut_->text.reset();
-  flowOut_->aborts.set(place);
+  flowOut_->abort = place;
   return true;
 }
 
 // ---- Marks
 
-FlowOut& StreamAdapter::flowOut() {
-  if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
-  return *flowOut_;
-}
-
 void StreamAdapter::wantPass() {
   if (flowOut_ && !isSilent()) log_->wantPass(*this);
 }
 
-FlowOut::Transfer* StreamAdapter::transfer(std::size_t place) const {
-  if (!flowOut_) return nullptr;
-  auto const found = flowOut_->transfers.find(place);
-  return found == flowOut_->transfers.end() ? nullptr : &found->second;
-}
-
-FlowOut::Transfer& StreamAdapter::newTransfer(std::size_t place) {
-  auto [at, isNew] = flowOut().transfers.try_emplace(place);
-  if (isNew && flowOut_->marked[place]) at->second.stage = Transfer::unsent;
-  return at->second;
-}
-
-void StreamAdapter::settle(std::size_t place) {
-  Transfer const& t = *transfer(place);
-  flowOut_->marked[place] = t.isPending();
-  if (!t.isPending() && t.owed.empty()) flowOut_->transfers.erase(place);
-}
-
-bool StreamAdapter::isSynced(std::size_t place) const {
-  if (!flowOut_ || !attribute(place).isCollection()) return true;
-  Transfer const* const t = transfer(place);
-  return t ? t->stage == Transfer::synced : !flowOut_->marked[place];
-}
-
-bool StreamAdapter::isDirty(std::size_t place, void const* key) const {
-  if (!flowOut_) return false;
-  if (!key) return flowOut_->marked[place];
-  Transfer const* const t = transfer(place);
-  return t && t->dirty.find(key) != t->dirty.end();
-}
-
-void StreamAdapter::mark(std::size_t place, void const* key, Outcome why) {
+void StreamAdapter::mark(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
-  bool const owesRemoval = a.ownsEntities() && why == Outcome::full && !child(a, key);
-  if (!a.isCollection()) {
-    flowOut().marked.set(place);
-    if (owesRemoval) flowOut_->owed.set(place);
-  } else {
-    Transfer& t = newTransfer(place);
-    if (a.kind != AttrKind::array)
-      t.dirty.emplace(*a.keyType, key);
-    else if (t.stage == Transfer::synced)
-      t.stage = Transfer::unsent;
-    else if (t.bookmark && !a.keyType->operations.less(t.bookmark->get(), key))
-      *t.bookmark = key, t.isBehind = false;
-    if (owesRemoval) t.owed.emplace(*a.keyType, key);
-    settle(place);
-  }
+  FlowOut& flow = flowOut();
+  if (!a.isCollection())
+    flow.unsent.set(place);
+  else if (!flow.unsent[place] || (flow.walk && flow.walk->place == place))  // else it comes with all others
+    flow.changed.emplace(place, a, key);
+  if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(place, a, key);
   if (!isPassing()) wantPass();
 }
 
 void StreamAdapter::unmark(std::size_t place, void const* key) {
-  if (!attribute(place).isCollection()) {
-    flowOut_->marked.reset(place);
-  } else if (Transfer* const t = transfer(place)) {
-    erase(t->dirty, key);
-    erase(t->waiting, key);
-    settle(place);
-  }
+  if (!attribute(place).isCollection())
+    flowOut_->unsent.reset(place);
+  else if (auto const found = flowOut_->changed.find(ItemAt{place, key}); found != flowOut_->changed.end())
+    flowOut_->changed.erase(found);
+}
+
+bool StreamAdapter::isMarked(std::size_t place, void const* key) const {
+  return flowOut_ && (flowOut_->unsent[place] || flowOut_->changed.contains(ItemAt{place, key}));
 }
 
 bool StreamAdapter::takeOwed(std::size_t place, void const* key) {
   if (!flowOut_) return false;
-  if (key) {
-    Transfer* const t = transfer(place);
-    return t && erase(t->owed, key);
-  }
-  bool const isOwed = flowOut_->owed[place];
-  flowOut_->owed.reset(place);
-  return isOwed;
+  auto const found = flowOut_->owed.find(ItemAt{place, key});
+  if (found == flowOut_->owed.end()) return false;
+  flowOut_->owed.erase(found);
+  return true;
 }
 
 void StreamAdapter::doThis() {
-  for (std::size_t place = 0; place < attributes_.size(); ++place) {
-    if (attribute(place).is(argument)) continue;  // its value travels with the creation
-    flowOut().marked.set(place);
-    if (Transfer* const t = transfer(place)) t->stage = Transfer::unsent;
-  }
+  if (!isOn_) return;
+  FlowOut& flow = flowOut();
+  flow.walk.reset();
+  flow.unsent |= attributes_.state();
   wantPass();
 }
 
@@ -420,11 +337,60 @@ void StreamAdapter::nyxInstantiateSerialize() {
 
 void StreamAdapter::freeResyncState() {
   if (!flowOut_) return;
-  for (auto& [place, t] : flowOut_->transfers)
-    if (t.stage == Transfer::underWay) t.stage = Transfer::unsent;
-  if (flowOut_->text) {
-    flowOut_->aborts.set(flowOut_->text->place);
-    flowOut_->text.reset();
+  flowOut_->walk.reset();
+  if (flowOut_->text) flowOut_->abort = std::exchange(flowOut_->text, std::nullopt)->place;
+}
+
+// ---- Waiting for the peer to know an entity
+
+// The id for a reference to an entity. Without one the item waits until the entity has got it. An entity that
+// has left its tree counts as null until it comes back.
+std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t place, void const* key) {
+  std::optional<U64> const id = log_->reference(entity);
+  if (entity && !id.value_or(0)) await(*entity, place, key);
+  return id;
+}
+
+// Whether every reference among the arguments of an entity's constructor can be written.
+bool StreamAdapter::knowsArguments(Entity const& entity, std::size_t place, void const* key) {
+  bool isKnown = true;
+  entity.fwkType()->eachArgument([&](NyxAttr const& a) {
+    if (a.refersToEntities() && isKnown)
+      isKnown = idOf(entityAt(a.field(const_cast<Entity*>(&entity))).get(), place, key).has_value();
+  });
+  return isKnown;
+}
+
+void StreamAdapter::await(Entity const& entity, std::size_t place, void const* key) {
+  stopWaiting(place, key);
+  StreamAdapter& awaited = log_->awaited(entity);
+  Item const item = place == kCreation ? Item(place) : Item(place, attribute(place), key);
+  waits_.emplace(item, Wait{&awaited, awaited.waiting_.insert(awaited.waiting_.end(), {this, item})});
+}
+
+// Whether it has waited.
+bool StreamAdapter::stopWaiting(std::size_t place, void const* key) {
+  auto const found = waits_.find(ItemAt{place, key});
+  if (found == waits_.end()) return false;
+  found->second.awaited->waiting_.erase(found->second.place);
+  waits_.erase(found);
+  return true;
+}
+
+void StreamAdapter::stopWaiting() {
+  for (auto& [item, wait] : waits_) wait.awaited->waiting_.erase(wait.place);
+  waits_.clear();
+}
+
+// What has waited for this entity is told now, as far as that is possible.
+void StreamAdapter::wakeWaiting() {
+  for (Waiting const& waiting : std::exchange(waiting_, {})) {
+    StreamAdapter& adapter = *waiting.adapter;
+    adapter.waits_.erase(waiting.item);
+    if (waiting.item.place == kCreation)
+      log_->wantRoot(adapter);
+    else if (adapter.isOn_)
+      adapter.mark(waiting.item.place, waiting.item.keyAddress());
   }
 }
 
@@ -432,96 +398,91 @@ void StreamAdapter::freeResyncState() {
 
 AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   if (isSilent() || !flowOut_) return 0;
+  log_->beginPass();
   flags_ |= flowOutRunning;
   struct Passing {
     U32& flags;
     ~Passing() { flags &= ~flowOutRunning; }
-  } const passing{flags_};
+  };
+  AttributeId const next = [&, passing = Passing{flags_}] { return pass(from); }();
+  for (AttributeId id : std::exchange(flowOut_->lost, {})) onNotificationException(id);
+  return next;
+}
 
-  for (std::size_t place = 0; flowOut_->aborts.any(); ++place) {
-    if (!flowOut_->aborts[place]) continue;
-    putMarker(place, Marker::abort);
-    flowOut_->aborts.reset(place);
+AttributeId StreamAdapter::pass(AttributeId from) {
+  if (flowOut_->abort) {
+    putMarker(*flowOut_->abort, Marker::abort);
+    flowOut_->abort.reset();
   }
   if (flowOut_->text) {
     AttributeId const id = attribute(flowOut_->text->place).id;
     if (!continueText()) return id;
     if (!log_->mayGoOn()) return from;
   }
-  AttributeId unfinished = 0;
+  if (flowOut_->walk) {
+    AttributeId const id = attribute(flowOut_->walk->place).id;
+    if (!walk()) return id;
+  }
   for (std::size_t place = attributes_.firstFrom(from); place < attributes_.size(); ++place) {
-    if (!flowOut_->marked[place]) continue;
-    if (attribute(place).kind == AttrKind::child) entity_->nyxAccessed();
-    if (attribute(place).isCollection())
-      passCollection(place);
-    else
-      write(place, nullptr);
-    if (flowOut_->marked[place] && !unfinished) unfinished = attribute(place).id;
-    if (!log_->mayGoOn())
-      return unfinished ? unfinished : place + 1 < attributes_.size() ? attribute(place + 1).id : 0;
+    if (passAttribute(place)) continue;
+    bool const isLeft = flowOut_->unsent[place] || flowOut_->last;
+    if (isLeft) return attribute(place).id;
+    return place + 1 < attributes_.size() ? attribute(place + 1).id : 0;
   }
-  return unfinished;
+  return 0;
 }
 
-void StreamAdapter::passCollection(std::size_t place) {
-  if (Transfer& t = newTransfer(place); t.stage == Transfer::unsent) {
-    putMarker(place, Marker::begin);
-    t.stage = Transfer::underWay;
-    t.bookmark.reset();
-    t.waiting.clear();
-  }
-  if (!walk(place)) return;
-  endTransfer(place);
-  if (!log_->mayGoOn()) return;
-  std::optional<Value> key;
-  while (Transfer* const t = transfer(place)) {
-    auto const next = key ? t->dirty.upper_bound(*key) : t->dirty.begin();
-    if (next == t->dirty.end()) break;
-    key.emplace(*next);
-    entity_->nyxAccessed();
-    write(place, key->get());
-    if (!log_->mayGoOn()) return;
-  }
-  endTransfer(place);
-}
-
-// Sends the elements from the bookmark on. False when the pass has to stop on the way.
-bool StreamAdapter::walk(std::size_t place) {
-  Transfer& t = *transfer(place);
-  if (t.stage != Transfer::underWay) return true;
+// Sends what an attribute has to send. False when the pass has to stop.
+bool StreamAdapter::passAttribute(std::size_t place) {
   NyxAttr const& a = attribute(place);
+  if (a.isCollection()) return (!flowOut_->unsent[place] || beginWalk(place)) && passChanged(place);
+  if (!flowOut_->unsent[place]) return true;
+  if (a.kind == AttrKind::child) entity_->nyxAccessed();
+  write(place, nullptr);
+  return log_->mayGoOn();
+}
+
+// Sends the elements that have changed, from the one on that the last pass has stopped behind.
+bool StreamAdapter::passChanged(std::size_t place) {
+  Items& changed = flowOut_->changed;
+  std::optional<Item> last = std::exchange(flowOut_->last, std::nullopt);
   auto next = [&] {
-    Collection const& all = collection(a);
-    return !t.bookmark  ? all.first()
-           : t.isBehind ? all.behind(t.bookmark->get())
-                        : all.from(t.bookmark->get());
+    return last && last->place == place ? changed.upper_bound(*last)
+                                        : changed.lower_bound(ItemAt{place, nullptr});
   };
-  while (auto const element = next()) {
-    t.bookmark.emplace(*a.keyType, element.key);
-    void const* const key = t.bookmark->get();
-    Outcome const outcome = write(place, key);
-    // A text that has begun counts as gone out, and holds the end marker back until it has.
-    bool const hasBegun = flowOut_->text && flowOut_->text->place == place;
-    if (outcome == Outcome::waits || hasBegun) t.waiting.emplace(*a.keyType, key);
-    t.isBehind = outcome != Outcome::full || hasBegun;
-    if (!log_->mayGoOn() && next()) return false;
+  for (auto at = next(); at != changed.end() && at->place == place; at = next()) {
+    last.emplace(*at);
+    entity_->nyxAccessed();
+    write(place, last->keyAddress());
+    if (log_->mayGoOn()) continue;
+    if (at = next(); at != changed.end() && at->place == place) flowOut_->last.emplace(*last);
+    return false;
   }
-  t.stage = Transfer::through;
   return true;
 }
 
-// The peer drops what has not come. So the marker waits for what is still to come, unless that may never be.
-void StreamAdapter::endTransfer(std::size_t place) {
-  Transfer* const t = transfer(place);
-  if (!t || t->stage != Transfer::through || !(t->waiting.empty() || log_->isLast())) return;
-  putMarker(place, Marker::end);
-  t->stage = Transfer::synced;
-  settle(place);
+// Begins to send a whole collection.
+bool StreamAdapter::beginWalk(std::size_t place) {
+  putMarker(place, Marker::begin);
+  flowOut_->walk.emplace(place);
+  return walk();
 }
 
-void StreamAdapter::putMarker(std::size_t place, Marker marker) {
-  header(attribute(place).id, 0, U32(marker));
-  log_->out().end();
+// Sends the elements of the collection that is on its way. False when the pass has to stop.
+bool StreamAdapter::walk() {
+  std::size_t const place = flowOut_->walk->place;
+  NyxAttr const& a = attribute(place);
+  std::optional<Value>& last = flowOut_->walk->key;
+  auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
+  while (auto const element = next()) {
+    last.emplace(*a.keyType, element.key);
+    if (write(place, last->get()) == Outcome::waits) putMarker(place, Marker::keep, last->get());
+    if (!log_->mayGoOn() && (flowOut_->text || next())) return false;
+  }
+  putMarker(place, Marker::end);
+  flowOut_->unsent.reset(place);
+  flowOut_->walk.reset();
+  return log_->mayGoOn();
 }
 
 // ---- Leaving the log
@@ -532,6 +493,6 @@ void StreamAdapter::onParent() {
   if (!entity_->parent()) log_->detach(*entity_);
 }
 
-void StreamAdapter::onZeroReferences() { log_->detach(*entity_); }
+void StreamAdapter::onZeroReferences() { log_->forget(*this); }
 
 }  // namespace Nyx

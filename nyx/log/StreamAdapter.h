@@ -2,11 +2,11 @@
 // there is room, else later, and applies what the peer has written about the entity.
 #pragma once
 
-#include <bitset>
-#include <deque>
+#include <list>
+#include <map>
+#include <memory>
 #include <optional>
 #include <set>
-#include <unordered_map>
 
 #include "nyx/Entity.h"
 #include "nyx/NboAttrLog.h"
@@ -14,27 +14,49 @@
 
 namespace Nyx {
 
-struct KeyLess {
-  using is_transparent = void;
-  bool operator()(Value const& a, Value const& b) const { return (*this)(a, b.get()); }
-  bool operator()(Value const& a, void const* b) const { return a.type().operations.less(a.get(), b); }
-  bool operator()(void const* a, Value const& b) const { return b.type().operations.less(a, b.get()); }
-};
-using Keys = std::set<Value, KeyLess>;
-bool erase(Keys& keys, void const* key);  // false when it is not there
+class ToldArguments;
 
-// What of an entity the peer does not have yet, and how far its sending has got.
+// A streamed attribute by its place in the table of its type, or one element of it.
+struct Item {
+  std::size_t place;
+  std::optional<Value> key{};
+
+  explicit Item(std::size_t place) : place(place) {}
+  Item(std::size_t place, NyxAttr const& attribute, void const* key) : place(place) {
+    if (key) this->key.emplace(*attribute.keyType, key);
+  }
+  void const* keyAddress() const { return key ? key->get() : nullptr; }
+};
+
+// Looks for an item without a copy of the key.
+struct ItemAt {
+  std::size_t place;
+  void const* key;
+};
+
+struct ItemLess {
+  using is_transparent = void;
+  bool operator()(Item const& a, Item const& b) const {
+    return isLess(a.place, a.keyAddress(), b.place, b.keyAddress(), a.key ? &a.key->type() : nullptr);
+  }
+  bool operator()(Item const& a, ItemAt b) const {
+    return isLess(a.place, a.keyAddress(), b.place, b.key, a.key ? &a.key->type() : nullptr);
+  }
+  bool operator()(ItemAt a, Item const& b) const {
+    return isLess(a.place, a.key, b.place, b.keyAddress(), b.key ? &b.key->type() : nullptr);
+  }
+
+ private:
+  static bool isLess(std::size_t place, void const* key, std::size_t otherPlace, void const* otherKey,
+                     NyxType const* keyType) {
+    if (place != otherPlace) return place < otherPlace;
+    return key && otherKey ? keyType->operations.less(key, otherKey) : !key && otherKey;
+  }
+};
+using Items = std::set<Item, ItemLess>;
+
+// What of an entity the peer does not have yet, and could be told at once.
 struct FlowOut {
-  // A collection on its way. One without a Transfer is unsent when it is marked, else the peer has it.
-  struct Transfer {
-    enum Stage { unsent, underWay, through, synced } stage = synced;
-    std::optional<Value> bookmark;  // where the walk goes on
-    bool isBehind = false;          // not at this key but at the next one
-    Keys dirty;                     // changed keys
-    Keys waiting;                   // met by the walk; they hold the end marker back
-    Keys owed;                      // children whose removal goes before the creation record
-    bool isPending() const { return stage != synced || !dirty.empty(); }
-  };
   // A text that goes in pieces. There is one at most, since the peer keeps only one part.
   struct TextUnderWay {
     std::size_t place;
@@ -43,18 +65,20 @@ struct FlowOut {
     std::size_t position = 0;
   };
 
-  static constexpr std::size_t kMostAttributes = 256;
-  std::bitset<kMostAttributes> marked;  // has something to send
-  std::bitset<kMostAttributes> owed;    // single children whose removal goes before the creation record
-  std::bitset<kMostAttributes> aborts;  // the peer has a part of a text that has changed since
-  std::unordered_map<std::size_t, Transfer> transfers;
+  StreamedAttrs::Places unsent;  // attributes that go whole, a collection between two markers
+  Items changed;                 // elements
+  Items owed;                    // children that have gone: the peer is told so before it gets new ones
+  std::optional<Item> walk;      // the collection that is on its way, up to this element
   std::optional<TextUnderWay> text;
+  std::optional<std::size_t> abort;  // the peer has a part of this text, which has changed since
 
-  AttributeId from = 0;  // where the next pass starts
-  bool isWanted = false;
+  std::vector<AttributeId> lost;  // what this pass could not write, since no record can hold it
 
-  bool hasDirtyAttributes() const { return text || marked.any() || aborts.any(); }
-  bool holdsEndMarker() const;
+  AttributeId from = 0;      // where the next pass starts
+  std::optional<Item> last;  // the changed element that the last pass stopped behind
+  bool isWanted = false;     // there is a pass to come
+
+  bool hasDirtyAttributes() const { return unsent.any() || !changed.empty() || text || abort; }
 };
 
 // What has come of an entity only in part.
@@ -63,8 +87,11 @@ struct FlowIn {
     std::optional<String8> key;  // in a map
     std::string text;
   };
-  std::unordered_map<std::size_t, PartialText> texts;
-  std::unordered_map<std::size_t, Keys> marked;  // elements that a running transfer has not brought
+  std::map<std::size_t, PartialText> texts;
+  Items marked;  // elements that a running transfer has not brought
+  Items kept;    // children that it will bring later
+
+  bool isEmpty() const { return texts.empty() && marked.empty() && kept.empty(); }
 };
 
 class StreamAdapter final : public Entity::NotifieeConst {
@@ -79,22 +106,23 @@ class StreamAdapter final : public Entity::NotifieeConst {
     deferred = 0x100000,
     flowOutRunning = 0x400000,
     sendEnable = 0x4000000,
-    alwaysDefer = 0x8000000,    // in deferred mode: leave every change to a pass
+    alwaysDefer = 0x8000000,    // in deferred mode: leave every change but texts to a pass
     createdAgain = 0x10000000,  // by a received record, which sets constructor arguments
     notification = ~(0x5700000u | createdAgain),
-    // What the adapters of children take over.
-    inherited = readOnly | readOnlyProxy | mutedByOwner | deferred | sendEnable | alwaysDefer,
-    // Changes are just sent while none of these is set, but sendEnable.
-    special = readOnly | reactorActive | muted | mutedByOwner | createdAgain | sendEnable,
+    // What the adapters of children take over. They may always send.
+    inherited = readOnly | readOnlyProxy | mutedByOwner | deferred | alwaysDefer,
+    // Nothing is sent unless sendEnable is the only one of these that is set.
+    silencing = readOnly | muted | mutedByOwner | sendEnable,
+    // Changes are just sent while sendEnable is the only one of these that is set.
+    special = silencing | reactorActive | createdAgain,
   };
   enum SyncMode : U32 { unsynchronized, synchronized, synchronizing };
 
-  StreamAdapter(Entity& entity, AttrLog& log, U32 flags, U64 entityId);
-
-  Entity* entity() const { return entity_; }
-  AttrLog* log() const { return log_; }  // null once the entity has left it
+  // Null once the entity has left the log.
+  Entity* entity() const { return isAttached() ? entity_ : nullptr; }
+  AttrLog* log() const { return isAttached() ? log_ : nullptr; }
   U64 entityId() const { return entityId_; }
-  bool isOfPeer() const { return entityId_ & 1; }  // which has made the entity
+  bool isOfPeer() const { return entityId_ & 1; }  // which has told of the entity first
   U32 flags() const { return flags_; }
   void flagsIs(U32 flags) {
     flags_ = flags;
@@ -117,7 +145,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   AttributeId handleAttrFlowOut(AttributeId from);
   // Whatever is under way starts again from its beginning.
   void freeResyncState();
-  FlowOut const* flowOut() const { return flowOut_.get(); }
+  FlowOut const* flowOut() const { return flowOut_.get(); }  // null when the peer has everything
 
   // ---- Receiving
 
@@ -130,63 +158,86 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
  private:
   friend class AttrLog;
-  using Transfer = FlowOut::Transfer;
+  friend class Entity;
   class Applying;
   class CreatingAgain;
+
+  StreamAdapter(Entity& entity, AttrLog& log, U64 entityId);
 
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
   void handleSpecially(std::size_t place, void const* key);
   bool isApplied(std::size_t place, void const* key) const;
-  [[noreturn]] void throwReadOnly(NyxAttr const& a) const;
   void onNotificationException(AttributeId id) override;
   void onParent() override;
   void onZeroReferences() override;
 
   // ---- Sending
 
-  // A record went out, there was no room for it, or it names an entity that has no id yet.
+  // A record went out, there was no room for it, or it names an entity that the peer does not know yet.
   enum class Outcome { sent, full, waits };
 
-  bool isSilent() const { return !log_ || (flags_ & (muted | mutedByOwner)) || !(flags_ & sendEnable); }
+  bool isAttached() const { return isOn_ || isRoot_; }
+  bool isSilent() const { return !isOn_ || (flags_ & silencing) != sendEnable; }
   bool isPassing() const { return flags_ & flowOutRunning; }
   bool mayWrite() const;
-  FlowOut& flowOut();
+  bool mayWriteText() const;
+  FlowOut& flowOut() {
+    if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
+    return *flowOut_;
+  }
   void wantPass();
   NyxAttr const& attribute(std::size_t place) const { return attributes_[place].attribute; }
   Collection const& collection(NyxAttr const& a) const { return a.collection(entity_); }
   Entity* child(NyxAttr const& a, void const* key) const;
 
   Outcome write(std::size_t place, void const* key);
-  Outcome writeValue(std::size_t place);
-  Outcome writeElement(std::size_t place, void const* key);
-  Outcome writeChild(std::size_t place, void const* key);
-  Outcome writeText(std::size_t place, void const* key, String8 const& text);
+  Outcome put(std::size_t place, void const* key);
+  Outcome putValue(std::size_t place);
+  Outcome putElement(std::size_t place, void const* key);
+  Outcome putChild(std::size_t place, void const* key);
+  Outcome putText(std::size_t place, void const* key, String8 const& text);
   void header(AttributeId id, U32 length = 0, U32 kind = 0);
   void putRemoval(std::size_t place, void const* key);
   void putCreation(NyxAttr const& owner, Entity& child, U64 childId);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
   bool dropText(std::size_t place, void const* key);
+  void putMarker(std::size_t place, NboAttrLog::Marker marker, void const* key = nullptr);
 
-  void putMarker(std::size_t place, NboAttrLog::Marker marker);
-
-  void mark(std::size_t place, void const* key, Outcome why);
+  void mark(std::size_t place, void const* key);
   void unmark(std::size_t place, void const* key);
-  bool isDirty(std::size_t place, void const* key) const;
-  bool isSynced(std::size_t place) const;
+  bool isMarked(std::size_t place, void const* key) const;
   bool takeOwed(std::size_t place, void const* key);
-  Transfer* transfer(std::size_t place) const;
-  Transfer& newTransfer(std::size_t place);
-  void settle(std::size_t place);  // after its Transfer has changed
 
-  void passCollection(std::size_t place);
-  bool walk(std::size_t place);
-  void endTransfer(std::size_t place);
+  AttributeId pass(AttributeId from);
+  bool passAttribute(std::size_t place);
+  bool beginWalk(std::size_t place);
+  bool walk();
+  bool passChanged(std::size_t place);
+
+  // ---- Waiting for the peer to know an entity
+
+  static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
+  struct Waiting {
+    StreamAdapter* adapter;
+    Item item;
+  };
+  struct Wait {
+    StreamAdapter* awaited;
+    std::list<Waiting>::iterator place;
+  };
+  std::optional<U64> idOf(Entity const* entity, std::size_t place, void const* key);
+  bool knowsArguments(Entity const& entity, std::size_t place, void const* key);
+  void await(Entity const& entity, std::size_t place, void const* key);
+  bool stopWaiting(std::size_t place, void const* key);
+  void stopWaiting();
+  void wakeWaiting();
 
   // ---- Receiving
 
   [[noreturn]] void refuse() const;
+  void apply(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
   void applyValue(std::size_t place, NboAttrLog::In& in);
@@ -195,24 +246,42 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
-  void prepareArguments(NyxAttr const& owner, Values& values, U64 id);
+  void applyArgument(NyxAttr const& a, void const* value);
+  void complete(ToldArguments& told);
+  void tellAgain();
+  void tellReferencesTo(Entity const& entity);
   void bindChild(NyxAttr const& owner, void const* key);
   void remove(std::size_t place, void const* key);
   void apply(Call mutator, void const* const* arguments, std::size_t place, void const* key);
   void received(std::size_t place, void const* key);
+  void named(std::size_t place, void const* key);
+  void keep(AttributeId id, NboAttrLog::In& in);
+  void forgetMarks(std::size_t place);
+  void countMarker(std::size_t place);
   void markElements(std::size_t place);
   void sweepElements(std::size_t place);
+  FlowIn& flowIn() {
+    if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
+    return *flowIn_;
+  }
+  void settleFlowIn() {
+    if (flowIn_ && flowIn_->isEmpty()) flowIn_.reset();
+  }
 
   Entity* entity_;
   AttrLog* log_;
-  U64 entityId_;
-  U32 flags_;
+  U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
+  U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isRoot_ = false;     // joined to the log on this side
-  bool isWaiting_ = false;  // for an entity id, in the log's queue
+  bool isOn_ = false;      // the peer knows the entity
+  bool isRoot_ = false;    // joined to the log on this side
+  bool isComing_ = false;  // the log is about to tell the peer of it
+  bool isCopy_ = false;    // in a tree that the peer has joined
   StreamedAttrs const& attributes_;
   std::unique_ptr<FlowOut> flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
+  std::map<Item, Wait, ItemLess> waits_;  // what cannot be told yet, with the entity that it waits for
+  std::list<Waiting> waiting_;            // for this entity
   // What the peer has told, while reactorActive is set.
   struct {
     std::size_t place;
@@ -220,7 +289,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   } applied_{};
   U64 childId_ = 0;  // of the child whose creation is being applied
   // Constructor arguments whose next change the peer has told.
-  std::bitset<FlowOut::kMostAttributes> expected_;
+  StreamedAttrs::Places expected_;
 };
 
 }  // namespace Nyx

@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "nyx/Entity.h"
-#include "nyx/log/StreamAdapter.h"
 
 namespace Nyx {
 
@@ -43,10 +42,11 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.notifies()) {
       result.places_.resize(a.id - kFirstId + 1, U32(kNone));
       result.places_.back() = result.size();
+      if (result.size() < kMost) result.state_[result.size()] = !a.is(argument);
       result.all_.push_back(streamed(a));
     }
-  if (result.size() > FlowOut::kMostAttributes)
-    throwInternalException(type.fullName() + " has more attributes than a FlowOut can mark");
+  if (result.size() > kMost)
+    throwInternalException(type.fullName() + " has more attributes than a log can mark");
   return types.emplace(&type, std::move(result)).first->second;
 }
 

@@ -1,6 +1,7 @@
 // What attribute logs need to know of the types: their streamed attributes, and how their records look.
 #pragma once
 
+#include <bitset>
 #include <vector>
 
 #include "nyx/NyxType.h"
@@ -19,6 +20,9 @@ class StreamedAttrs {
     bool isText;    // goes in pieces
     bool isSingle;  // a value or reference, no collection and no child
   };
+  static constexpr std::size_t kMost = 256;
+  using Places = std::bitset<kMost>;
+
   std::size_t size() const { return all_.size(); }
   Streamed const& operator[](std::size_t place) const { return all_[place]; }
   static constexpr std::size_t kNone = ~0u;
@@ -26,11 +30,14 @@ class StreamedAttrs {
     std::size_t const at = id - kFirstId;
     return at < places_.size() ? places_[at] : kNone;
   }
+  // All but constructor arguments, whose values travel with the creation.
+  Places const& state() const { return state_; }
   std::size_t firstFrom(AttributeId id) const;  // the place of that attribute or of the next one
 
  private:
   static constexpr AttributeId kFirstId = 258;
   std::vector<Streamed> all_;
+  Places state_;
   std::vector<U32> places_;  // by id
 };
 

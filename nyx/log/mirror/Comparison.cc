@@ -18,7 +18,7 @@ void Comparison::compareRoots(int side, std::vector<Ptr<Entity>> const& roots) {
     if (there.adapter(*arrived)) copies.insert(arrived.get());
   for (Ptr<Entity> const& root : roots) {
     StreamAdapter const* const adapter = here.adapter(*root);
-    hasWaiting_ |= !adapter && root->nyxStreamAdapter(here);
+    hasWaiting_ |= !adapter && root->nyxNboAttrLogSa(&here.out());
     if (!adapter) continue;
     Entity* const copy = there.entity(adapter->entityId() ^ 1);
     if (!copies.erase(copy)) throw Failure{root->fullName().str() + " has not arrived"};
@@ -55,7 +55,7 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
   std::string const mine = text(a, original, side_), theirs = text(a, copy, !side_);
   if (mine == kWaits || theirs == kWaits) return false;
   bool const isLost = (original && mine == kNone) || (copy && theirs == kNone);
-  hasLost_ |= isLost && !a.is(argument);
+  hasLost_ |= isLost;
   leadsOut_ |=
       isLost || (original && a.refersToEntities() && !roots_.contains(&top(*original->as<Entity>())));
   if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
@@ -70,11 +70,9 @@ std::string Comparison::text(NyxAttr const& a, Ptr<GenericIf> const& held, int s
   if (!held) return a.kind == AttrKind::array ? "0" : kNone;  // an array may show more slots than the other
   if (held->type()->kind != TypeKind::entity) return held->strRep().str();
   Entity const& entity = *held->as<Entity>();
-  if (link_.ends[side].takenOff.contains(&entity)) return kWaits;
   AttrLog const& log = *link_.ends[side].log;
   if (StreamAdapter const* const adapter = log.adapter(entity))
     return "#" + std::to_string(adapter->entityId() ^ side);
-  if (a.ownsEntities() && log.knowsArguments(entity)) return "left from an earlier connection";
   return entity.hasLeftTree() ? kNone : kWaits;
 }
 
@@ -89,12 +87,12 @@ void Comparison::findLeftWork(Entity const& entity, int side, bool mayWait) cons
 
 void Comparison::findLeftEntities() const {
   if (hasWaiting_) return;  // the peer keeps what it had in place of what waits
-  U64 const last = std::max(link_.ends[0].log->newEntityId(), link_.ends[1].log->newEntityId()) + 1;
-  for (int side = 0; side < 2; ++side)
-    for (U64 id = 2; id <= last; ++id)
-      if (Entity const* const entity = link_.ends[side].log->entity(id);
-          entity && !compared_.contains(id ^ side))
+  for (int side = 0; side < 2; ++side) {
+    AttrLog const& log = *link_.ends[side].log;
+    for (Entity const* const entity : log.entities())
+      if (!compared_.contains(log.adapter(*entity)->entityId() ^ side))
         throw Failure{link_.ends[side].name + " still has " + entity->fullName().str() + " on the log"};
+  }
 }
 
 }  // namespace Nyx::Mirror

@@ -21,7 +21,7 @@ class Comparison {
   // Fails when anything else is on the log.
   void findLeftEntities() const;
   bool hasWaiting() const { return hasWaiting_; }
-  // References, other than arguments, to what is in no tree any more.
+  // References to what is in no tree any more.
   bool hasLost() const { return hasLost_; }
   // References to what the other end has joined, or nobody.
   bool leadsOut() const { return leadsOut_; }

@@ -44,7 +44,6 @@ void Link::connect(Options const& options) {
     end.log = new Log(end.arrivals, options);
     end.mayWrite = true;
     end.records = end.seen = 0;
-    end.takenOff.clear();
   }
   if (isDirect_) AttrLog::connect(ends[0].log, ends[1].log);
 }

@@ -20,13 +20,6 @@ struct End {
   bool mayWrite = true;  // not while only others make changes
   U64 records = 0;       // written so far
   std::size_t seen = 0;  // bytes of the output that have been looked at
-  // Entities that were taken off the log. What refers to them at the other end may lead to the copy of then.
-  std::set<Entity const*> takenOff;
-  void takenOffIs(Ptr<Entity> const& root) {
-    Entities all;
-    collect(root, all);
-    for (Ptr<Entity> const& entity : all) takenOff.insert(entity.get());
-  }
 };
 
 class Link {

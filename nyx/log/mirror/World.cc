@@ -166,10 +166,7 @@ void World::create(int side, Random& random) {
   NyxType const& type = *(random.oneIn(2) ? cast_.roots()[0] : random.of(cast_.roots()));
   Ptr<Entity> root = std::exchange(held_[side], nullptr);
   bool const hasLeftTree = root && !root->parent() && root->hasLeftTree();
-  if (hasLeftTree)
-    for (End* end : ends(side)) end->takenOffIs(root);
-  else
-    root = Change(random, known(side), 0).root(type);
+  if (!hasLeftTree) root = Change(random, known(side), 0).root(type);
   tell(side, "a new " + root->fwkType()->fullName() + ' ' + root->fullName().str());
   roots_[side].push_back(root);
   if (hasLeftTree || random.oneIn(2)) join(side, root);
@@ -185,6 +182,9 @@ std::vector<End*> World::ends(int side) {
 void World::join(int side, Ptr<Entity> const& root) {
   tell(side, "joins " + root->fullName().str());
   for (End* end : ends(side)) end->log->join(root);
+  // What refers to something that comes back is told again, whoever has changed it.
+  for (Link& link : links_)
+    for (End& end : link.ends) end.mayWrite = true;
 }
 
 void World::joinAll() {
@@ -196,10 +196,7 @@ void World::joinAll() {
 
 void World::leave(int side, Ptr<Entity> const& root) {
   tell(side, "takes off " + root->fullName().str());
-  for (End* end : ends(side)) {
-    end->takenOffIs(root);
-    end->log->leave(root);
-  }
+  for (End* end : ends(side)) end->log->leave(root);
 }
 
 // Lets go of a root, unless somebody else holds it too.
@@ -278,7 +275,8 @@ void World::run(Step const& step) {
       break;
     case Step::settle:
       settle(random);
-      if (!hasWaiting_) writerIs(Writer(random.below(5)));
+      // What waits goes out when its target comes back, which would be a change by another side.
+      if (!hasWaiting_ && !hasLost_) writerIs(Writer(random.below(5)));
       break;
   }
   for (Link& each : links_) each.check();
@@ -290,7 +288,7 @@ void World::reconnect(int changes, Random& random) {
   Entities joined[2];
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& root : roots_[side])
-      if (root->nyxStreamAdapter(*links_[0].ends[side].log)) joined[side].push_back(root);
+      if (root->nyxNboAttrLogSa(&links_[0].ends[side].log->out())) joined[side].push_back(root);
   if (writer_ == Writer::c) drain();  // else B would be told of old and new states from two sides
   writerIs(Writer::anybody);
   for (End& end : links_[0].ends) end.log = nullptr;

@@ -1,0 +1,60 @@
+#include "nyx/log/Arrivals.h"
+
+#include "nyx/log/ToldArguments.h"
+
+namespace Nyx {
+
+Arrivals& Arrivals::in(Dir& dir) {
+  if (!dir.nyxArrivals) {
+    Ptr<Arrivals> const arrivals = new Arrivals;
+    arrivals->isWeakReferenceIs(true);
+    arrivals->notifierIs(Ptr<PtrInterface const>(&dir));
+    arrivals->isRegisteredNotifieeIs(true);
+    dir.nyxArrivals = arrivals;
+  }
+  return static_cast<Arrivals&>(*dir.nyxArrivals);
+}
+
+Ptr<Entity> Arrivals::leftBy(Name const& peer, NyxType const& type, ToldArguments const& told) {
+  Ptr<Entity> replaced;
+  auto const [first, last] = copies_.equal_range(told.identity(peer, type));
+  for (auto at = first; at != last; ++at) {
+    auto const [copy, isLeft] = at->second;
+    if (!isLeft) continue;
+    if (told.fit(*copy)) return copy;
+    if (!replaced && !copy->name().empty()) replaced = copy;
+  }
+  if (replaced) remove(replaced);
+  return {};
+}
+
+void Arrivals::enter(Ptr<Entity> const& copy, Name const& peer, ToldArguments const& told) {
+  auto [place, isNew] = places_.try_emplace(copy.get());
+  if (!isNew) copies_.erase(place->second);
+  place->second = copies_.emplace(told.identity(peer, *copy->fwkType()), Copy{copy.get()});
+  const_cast<Dir*>(notifier())->entityIs(copy);
+}
+
+void Arrivals::leave(Ptr<Entity> const& copy) {
+  auto const found = places_.find(copy.get());
+  if (found == places_.end()) return;
+  found->second->second.isLeft = true;
+  auto const [first, last] = copies_.equal_range(found->second->first);
+  for (auto at = first; at != last; ++at)
+    if (!at->second.isLeft) return remove(copy);
+}
+
+void Arrivals::remove(Ptr<Entity> const& copy) {
+  copy->hasLeftTreeIs(true);
+  const_cast<Dir*>(notifier())->entityDel(copy);
+}
+
+void Arrivals::onEntity(Ptr<Entity> const& entity) {
+  if (notifier()->has(*entity)) return;
+  auto const gone = places_.find(entity.get());
+  if (gone == places_.end()) return;
+  copies_.erase(gone->second);
+  places_.erase(gone);
+}
+
+}  // namespace Nyx

@@ -1,0 +1,44 @@
+// The roots that peers have brought into a directory. A peer that connects again goes on with those that it
+// has left there.
+#pragma once
+
+#include <map>
+#include <unordered_map>
+
+#include "nyx/Dir.h"
+
+namespace Nyx {
+
+class AttrLog;
+class ToldArguments;
+
+class Arrivals final : public Dir::NotifieeConst {
+ public:
+  static Arrivals& in(Dir& dir);
+
+  // What an earlier connection of the peer has left of the entity that is told of. One of that name with
+  // other arguments leaves the directory, since the new one takes its place.
+  Ptr<Entity> leftBy(Name const& peer, NyxType const& type, ToldArguments const& told);
+  void enter(Ptr<Entity> const& copy, Name const& peer, ToldArguments const& told);
+  // The connection that has brought it ends. The copy stays for the peer, unless that has connected again and
+  // brought another one.
+  void leave(Ptr<Entity> const& copy);
+
+ protected:
+  ~Arrivals() override = default;
+
+ private:
+  struct Copy {
+    Entity* entity;
+    bool isLeft = false;
+  };
+  using Copies = std::multimap<std::string, Copy>;  // by what tells them apart, in the order of their coming
+
+  void onEntity(Ptr<Entity> const& entity) override;
+  void remove(Ptr<Entity> const& copy);
+
+  Copies copies_;
+  std::unordered_map<Entity const*, Copies::iterator> places_;
+};
+
+}  // namespace Nyx
