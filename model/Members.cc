@@ -152,17 +152,15 @@ std::string fieldDeclarations(Type const& type) {
 }
 
 std::string hookDeclarations(Type const& type) {
-  std::string text;
-  for (Member const& m : type.members)
-    if (m.isChangeable())
-      text += filled(m.isCollection() ? R"(
-virtual void on{X}({Key}) {}
-virtual void on{X}nyxImmediate() {}
-virtual void on{X}() {}
-)"
-                                      : "virtual void on{X}() {}",
-                     wordsOf(m, type));
-  return text;
+  std::string called, uncalled;
+  for (Member const& m : type.members) {
+    if (!m.isChangeable()) continue;
+    Words const words = wordsOf(m, type);
+    called += filled(m.isCollection() ? "virtual void on{X}({Key}) {}" : "virtual void on{X}() {}", words);
+    if (m.isCollection())
+      uncalled += filled("virtual void on{X}nyxImmediate() {}\nvirtual void on{X}() {}", words);
+  }
+  return called + (uncalled.empty() ? "" : "\n// Never called by the library.\n" + uncalled);
 }
 
 }  // namespace ModelCompiler

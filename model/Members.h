@@ -9,7 +9,7 @@ namespace ModelCompiler {
 
 std::string memberDeclarations(Type const& type);
 std::string fieldDeclarations(Type const& type);
-// What reactors override: a hook for each attribute that may change, three for a collection.
+// What reactors override: a hook for each attribute that may change.
 std::string hookDeclarations(Type const& type);
 
 }  // namespace ModelCompiler

@@ -176,6 +176,8 @@ class Entity::NotifieeConst : public PtrInterface {
 
   virtual void onZeroReferences() {}                    // the notifier has lost its last reference
   virtual void onNotificationException(AttributeId) {}  // the hook for that attribute has thrown
+
+  // Called for no reactor of an application.
   virtual void onParent() {}
   virtual void onVersion() {}
 
