@@ -77,7 +77,7 @@ std::string traits(Member const& m) {
   };
   std::string text;
   for (auto const& trait : all)
-    if (trait.has) text += (text.empty() ? "Nyx::" : " | Nyx::") + std::string(trait.name);
+    if (trait.has) text += (text.empty() ? "" : " | ") + std::string("Nyx::AttrTraits::") + trait.name;
   return text;
 }
 

@@ -219,7 +219,7 @@ class Fragile : public Entity {
 constinit NyxAttr const Fragile::nyxAttributes[] = {{.name = "number",
                                                      .id = 258,
                                                      .kind = AttrKind::value,
-                                                     .traits = argument,
+                                                     .traits = AttrTraits::argument,
                                                      .type = typeOf<U32>(),
                                                      .field = field<&Fragile::number_>}};
 constinit NyxType const Fragile::nyxType{.kind = TypeKind::entity,

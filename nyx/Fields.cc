@@ -50,7 +50,7 @@ void printFields(NyxType const& type, void const* value, std::string& to) {
   to += "Value('" + type.fullName() + "', ** {";
   char const* separator = "'";
   eachField(type, [&](NyxAttr const& a) {
-    if (a.is(hidden)) return;
+    if (a.is(AttrTraits::hidden)) return;
     ((to += separator) += a.name) += "': ";
     a.type.operations.print(a.type, in(value, a), to);
     separator = ", '";

@@ -27,7 +27,7 @@ std::string printed(NyxAttr const& a, void const* value) {
 void createAgain(Entity& child, void const* const* arguments) {
   eachArgumentBehindKey(child, [&](NyxAttr const& a) {
     void const* const argument = *arguments++;
-    if (a.is(changeable)) return a.set(&child, &argument, nullptr);
+    if (a.is(AttrTraits::changeable)) return a.set(&child, &argument, nullptr);
     void const* const current = a.field(&child);
     child.nyxAccessed();
     if (a.type.operations.equal(current, argument)) return;

@@ -71,7 +71,7 @@ enum class AttrKind : U8 {
 };
 
 // Further properties of an attribute, as bits.
-enum AttrTraits : U16 {
+enum class AttrTraits : U16 {
   argument = 1,             // given to the constructor
   changeable = 2,           // has a mutator
   fixed = 4,                // derived from what never changes
@@ -82,13 +82,14 @@ enum AttrTraits : U16 {
   defaultCollection = 128,  // the one collection that stands for its entity
   virtualMutators = 256,
 };
+constexpr AttrTraits operator|(AttrTraits a, AttrTraits b) { return AttrTraits(U16(a) | U16(b)); }
 
 // One attribute of a type.
 struct NyxAttr {
   char const* name;
   AttributeId id;
   AttrKind kind;
-  U16 traits = 0;
+  AttrTraits traits{};
   NyxType const& type;                      // of the value or element; what a function returns
   NyxType const* keyType = nullptr;         // collections
   char const* keyAttribute = nullptr;       // collections by an attribute of their element
@@ -99,13 +100,13 @@ struct NyxAttr {
   std::array<AttributeId, 2> aliasOf{};     // another attribute, and perhaps a field of its value
   std::span<Parameter const> parameters{};  // functions
 
-  bool is(AttrTraits trait) const { return traits & trait; }
+  bool is(AttrTraits trait) const { return U16(traits) & U16(trait); }
   bool isCollection() const { return kind >= AttrKind::children && kind <= AttrKind::array; }
   bool ownsEntities() const { return kind == AttrKind::child || kind == AttrKind::children; }
   bool refersToEntities() const;
   // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
   bool isStored() const { return field && kind != AttrKind::alias; }
-  bool notifies() const { return isStored() && is(changeable); }
+  bool notifies() const { return isStored() && is(AttrTraits::changeable); }
   Collection& collection(void const* object) const;   // the elements that an object has under the attribute
   std::vector<Parameter> creationParameters() const;  // of an owned entity
 };
@@ -182,7 +183,7 @@ class NyxType {
   template <class F>
   void eachArgument(F&& f) const {
     eachAttribute([&](NyxAttr const& a) {
-      if (a.is(argument)) f(a);
+      if (a.is(AttrTraits::argument)) f(a);
     });
   }
   std::vector<Parameter> constructorParameters() const;

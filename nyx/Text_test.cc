@@ -160,7 +160,7 @@ TEST(Text, CarriesEveryFieldThatIsNotHidden) {
       }
       Value parsed(type);
       parseWhole(type, parsed.get(), print(changed));
-      EXPECT_EQ(areEqual(changed, parsed), !field->is(hidden)) << print(parsed);
+      EXPECT_EQ(areEqual(changed, parsed), !field->is(AttrTraits::hidden)) << print(parsed);
     }
   });
 }

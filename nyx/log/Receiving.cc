@@ -367,7 +367,7 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
 }
 
 // Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
-static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(boxed); }
+static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(AttrTraits::boxed); }
 
 void StreamAdapter::markElements(std::size_t place) {
   NyxAttr const& a = attribute(place);

@@ -57,7 +57,7 @@ void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
 void StreamAdapter::doNotification(AttributeId id, void const* key) {
   bool const isRemoval = S32(id) < 0;
   std::size_t const place = attributes_.place(isRemoval ? -id : id);
-  if (place == StreamedAttrs::kNone || attribute(place).is(argument)) return;
+  if (place == StreamedAttrs::kNone || attribute(place).is(AttrTraits::argument)) return;
   if (attribute(place).isCollection() ? !key : isRemoval) return;
   nyxOnChange(attribute(place).id, key);
 }
@@ -197,8 +197,8 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* ke
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
   bool const isWhole = isUnsent || isPassing() || isMarked(place, key) || syncMode_ == synchronizing ||
                        (!adapter.isOn_ && !child->isJustMade());
-  // The peer leaves a present wrapped element as it is, so one of an earlier log has to go first.
-  if (!adapter.isOn_ && a.is(boxed) && isUnsent && hasMoreArguments(a)) putRemoval(place, key);
+  // The peer leaves a present boxed child as it is, so one of an earlier log has to go first.
+  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && isUnsent && hasMoreArguments(a)) putRemoval(place, key);
   if (!adapter.isOn_) log_->announce(adapter, flags_ & inherited, isCopy_);
   putCreation(a, *child, adapter.entityId_);
   if (isWhole) adapter.doThis();

@@ -42,7 +42,7 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.notifies()) {
       result.places_.resize(a.id - kFirstId + 1, U32(kNone));
       result.places_.back() = result.size();
-      if (result.size() < kMost) result.state_[result.size()] = !a.is(argument);
+      if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
       result.all_.push_back(streamed(a));
     }
   if (result.size() > kMost)

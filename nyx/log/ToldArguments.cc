@@ -26,7 +26,8 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type) const
   if (type.isNamed) out.put(*static_cast<Name const*>(first()));
   bool const hasName = type.isNamed && !static_cast<Name const*>(first())->empty();
   for (std::size_t i = 0; i < attributes_.size() && !hasName; ++i)
-    if (NyxAttr const* const a = attributes_[i]; a && !a->is(changeable) && !a->refersToEntities())
+    if (NyxAttr const* const a = attributes_[i];
+        a && !a->is(AttrTraits::changeable) && !a->refersToEntities())
       a->type.operations.write(a->type, values_[i].get(), out);
   out.end();
   return {out.records().data(), out.records().size()};
@@ -40,7 +41,7 @@ bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
       if (entity.name() != *static_cast<Name const*>(told)) return false;
       continue;
     }
-    if (a->is(changeable)) continue;
+    if (a->is(AttrTraits::changeable)) continue;
     void const* const held = a->field(const_cast<Entity*>(&entity));
     if (!(isCopy && a->refersToEntities()) && !a->type.operations.equal(held, told)) return false;
   }

@@ -34,7 +34,7 @@ class ToldArguments {
   template <class F>
   void eachChangeable(F&& f) const {
     for (std::size_t i = 0; i < attributes_.size(); ++i)
-      if (attributes_[i] && attributes_[i]->is(changeable)) f(*attributes_[i], values_[i].get());
+      if (attributes_[i] && attributes_[i]->is(AttrTraits::changeable)) f(*attributes_[i], values_[i].get());
   }
 
  private:

@@ -66,7 +66,7 @@ void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& inde
   std::string name = "nyx_index";
   if (collection.kind == AttrKind::array) name = "nyxIndex1";
   if (collection.keyAttribute) name = collection.keyAttribute;
-  if (collection.is(boxed)) {
+  if (collection.is(AttrTraits::boxed)) {
     name[0] = std::toupper(name[0]);
     name = std::string(collection.name) + '_' + name;
   }
@@ -76,7 +76,7 @@ void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& inde
 // What an attribute holds; null when that is no entity.
 Ptr<GenericIf> viewOf(NyxAttr const& a, void const* value, bool isConst) {
   if (a.type.kind != TypeKind::entity) return a.type.genericIf(value, isConst);
-  return NyxType::genericIf(entityAt(value).get(), isConst || a.is(constEntity));
+  return NyxType::genericIf(entityAt(value).get(), isConst || a.is(AttrTraits::constEntity));
 }
 
 class Operation {
@@ -101,7 +101,7 @@ class Operation {
  private:
   Ptr<GenericIf> onSingle() const {
     if (op_ == OpId::get) return read();
-    if (op_ != OpId::set || !a_.is(changeable)) refuse();
+    if (op_ != OpId::set || !a_.is(AttrTraits::changeable)) refuse();
     Argument const value(a_.type, a_.name, argument_.get());
     void const* const arguments[] = {value.address()};
     NyxAttr const& target = a_.kind == AttrKind::alias ? *type_.attribute(a_.aliasOf[0]) : a_;

@@ -51,7 +51,7 @@ Ptr<GenericIf> sampleValue(NyxType const& type, GenericIf const& unlike) {
   Ptr<GenericIf> const value = type.make ? type.genericIf(samples(type.constructorParameters()).get(), false)
                                          : type.genericIf(static_cast<void const*>(nullptr), false);
   type.eachAttribute([&](NyxAttr const& a) {
-    if (a.is(changeable)) value->attributeOp({a.id, Op::set}, {}, sample(a.type));
+    if (a.is(AttrTraits::changeable)) value->attributeOp({a.id, Op::set}, {}, sample(a.type));
   });
   return value;
 }
@@ -91,7 +91,7 @@ struct EveryType : testing::Test {
     U32 const accesses = entity->accesses();
     Ptr<GenericIf> const first = op(a, Op::get);
     EXPECT_EQ(entity->accesses() > accesses, a.kind != AttrKind::constant);
-    if (!a.is(changeable)) {
+    if (!a.is(AttrTraits::changeable)) {
       EXPECT_THROW(op(a, Op::set, {}, first), OpNotSupportedException);
       return;
     }

@@ -14,17 +14,17 @@ AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
   bool const isFunction = a.kind == AttrKind::function;
   bool const isConstant = a.kind == AttrKind::constant;
   bool const isAlias = a.kind == AttrKind::alias;
-  bool const canChange = a.is(changeable);
+  bool const canChange = a.is(AttrTraits::changeable);
   bool const notifies = a.notifies() && owner.kind == TypeKind::entity;
-  bool const isFixed = isConstant || a.is(fixed) || (a.is(argument) && !canChange);
+  bool const isFixed = isConstant || a.is(AttrTraits::fixed) || (a.is(AttrTraits::argument) && !canChange);
 
   AttrFlags flags{0x20001, 0x400};
   if (canChange) flags.low |= 0x2;
   if (canChange && (owner.kind == TypeKind::value || isAlias)) flags.low |= 0x4;
-  if (a.is(argument)) flags.low |= 0x8;
+  if (a.is(AttrTraits::argument)) flags.low |= 0x8;
   if (notifies) flags.low |= 0x40, flags.high |= 0x1000000;
   if (a.isStored()) flags.low |= 0x100;
-  if (a.is(virtualMutators)) flags.low |= 0x2000;
+  if (a.is(AttrTraits::virtualMutators)) flags.low |= 0x2000;
   if (!isFunction) flags.low |= 0x200000;
   if (a.isCollection()) flags.low |= 0x1800000;
   if (a.refersToEntities()) flags.low |= 0x8000000;
@@ -36,9 +36,9 @@ AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
 
 U8 introspectionFlagsOf(NyxAttr const& a) {
   if (a.kind == AttrKind::function) return 0x8;
-  if (!a.isStored() || a.is(hidden)) return 0;
+  if (!a.isStored() || a.is(AttrTraits::hidden)) return 0;
   U8 flags = 0x2;
-  if (a.is(defaultCollection)) flags |= 0x1;
+  if (a.is(AttrTraits::defaultCollection)) flags |= 0x1;
   if (a.kind == AttrKind::array) flags |= 0x10;
   if (a.keyAttribute) flags |= 0x20;
   return flags;
@@ -106,7 +106,7 @@ TypeRecord& IntrospectionReactor::record(NyxType const& type) {
 
   if (type.kind == TypeKind::value) recorded.valueAttribute = recorded.attribute("value");
   for (NyxAttr const& a : type.attributes)
-    if (a.is(defaultCollection)) recorded.defaultCollection = recorded.attribute(a.name);
+    if (a.is(AttrTraits::defaultCollection)) recorded.defaultCollection = recorded.attribute(a.name);
   return records_.emplace(&type, std::move(recorded)).first->second;
 }
 

@@ -83,7 +83,7 @@ std::vector<NyxAttr const*> const& Cast::attributes(NyxType const& type) {
   Random random(seed_ + String8(type.fullName()).hash());
   std::vector<NyxAttr const*> alike;  // single values: many types have dozens
   type.eachAttribute([&](NyxAttr const& a) {
-    bool const isSpecial = a.kind != AttrKind::value || a.is(argument);
+    bool const isSpecial = a.kind != AttrKind::value || a.is(AttrTraits::argument);
     if (a.notifies()) (isSpecial ? chosen : alike).push_back(&a);
   });
   for (int i = 0; i < 3 && !alike.empty(); ++i) chosen.push_back(random.of(alike));

@@ -80,7 +80,8 @@ class World::Listener : public Entity::NotifieeConst {
     Entity const& entity = *notifierAs<Entity>();
     NyxAttr const& attribute = *entity.fwkType()->attribute(id);
     // Children that are never compared have to be made anew on another log.
-    if (!(isNewLog_ && attribute.is(boxed))) heard_ = entity.fullName().str() + '.' + attribute.name;
+    if (!(isNewLog_ && attribute.is(AttrTraits::boxed)))
+      heard_ = entity.fullName().str() + '.' + attribute.name;
   }
 
   std::string& heard_;
