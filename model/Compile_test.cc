@@ -52,7 +52,8 @@ class Compile : public testing::Test {
 
 TEST_F(Compile, WritesOnlyWhatHasChanged) {
   using Files = std::set<std::string>;
-  EXPECT_EQ(compiled(), (Files{"base.h", "base.cc", "baseTables.cc", "user.h", "user.cc", "userTables.cc"}));
+  EXPECT_EQ(compiled(), (Files{"Modules.cc", "base.h", "base.cc", "baseTables.cc", "user.h", "user.cc",
+                               "userTables.cc"}));
   EXPECT_EQ(compiled(), Files{});
   write("user.model", "entity Cable { attr Length length attr U8 colour = 3 }");
   EXPECT_EQ(compiled(), Files{"user.h"});

@@ -19,6 +19,8 @@ std::string headerOf(File const& file) {
   return std::filesystem::path(file.path).relative_path().replace_extension(".h").generic_string();
 }
 
+std::string moduleName(File const& file) { return std::filesystem::path(file.path).stem(); }
+
 std::string includes(std::set<std::string> const& headers) {
   std::string text;
   for (std::string const& header : headers) text += "#include \"" + header + "\"\n";
@@ -114,8 +116,54 @@ extern Module const {name};
 constinit Module const {name}{"{name}", kTypes, {fetched}};
 }  // namespace Nyx::Modules
 )",
-                {{"name", std::filesystem::path(file.path).stem().string()},
-                 {"fetched", fetched.empty() ? "{}" : "kFetched"}});
+                {{"name", moduleName(file)}, {"fetched", fetched.empty() ? "{}" : "kFetched"}});
+}
+
+constexpr char kModuleList[] = R"(
+// Generated from the list of all model files.
+#include "nyx/NyxType.h"
+
+namespace Nyx {
+
+namespace Modules {
+extern Module const Framework;
+{declarations}
+}  // namespace Modules
+
+// The framework's own types, then the modules of the model files, as they were listed.
+static constexpr Module const* kAll[] = {
+    &Modules::Framework,
+    {addresses}
+};
+constinit std::span<Module const* const> const kModules = kAll;
+
+// For whoever looks into the library's file: readelf -p .nyx.type
+[[gnu::section(".nyx.type"), gnu::used, gnu::retain]] static constexpr char kTypeNames[] =
+    {typeNames};
+
+}  // namespace Nyx
+)";
+
+// The names of a module's types, the last one first, but nested ones behind all others.
+std::string typeNames(File const& file) {
+  std::string names, nested;
+  for (auto type = file.types.rbegin(); type != file.types.rend(); ++type)
+    ((*type)->enclosing ? nested : names) += '"' + (*type)->qualifiedName + "\\0\"\n";
+  return names + nested;
+}
+
+// All modules in the order in which they start. The framework asks for this list, so a static library keeps
+// every module too.
+std::string moduleList(Model const& model) {
+  Words words;
+  for (File const& file : model.files) {
+    std::string const name = moduleName(file);
+    words["declarations"] += "extern Module const " + name + ";\n";
+    words["addresses"] += "&Modules::" + name + ",\n";
+    if (!file.module.empty()) words["typeNames"] += typeNames(file);
+  }
+  if (words["typeNames"].empty()) words["typeNames"] = "\"\"";
+  return filled(kModuleList, words);
 }
 
 void writeIfChanged(std::filesystem::path const& path, std::string const& text) {
@@ -151,6 +199,7 @@ void emitFile(Model const& model, File const& file, std::filesystem::path const&
 
 void emit(Model const& model, std::filesystem::path const& out) {
   for (File const& file : model.files) emitFile(model, file, out);
+  writeIfChanged(out / "Modules.cc", moduleList(model));
 }
 
 }  // namespace ModelCompiler

@@ -1,8 +1,11 @@
 #include "nyx/reflection/Introspection.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <fstream>
+#include <ranges>
 #include <set>
 
 namespace {
@@ -26,6 +29,14 @@ std::string hex(U32 number) {
 }
 
 using Lines = std::vector<std::string>;
+
+// Without the framework and the platform.
+std::vector<Module const*> dataModel() {
+  std::vector<Module const*> modules;
+  std::ranges::copy_if(kModules, std::back_inserter(modules),
+                       [](Module const* m) { return !m->fetched.empty(); });
+  return modules;
+}
 
 void record(Module const& module, Lines& lines) {
   IntrospectionReactor const& reactor = IntrospectionReactor::global();
@@ -52,16 +63,14 @@ Lines without(Lines const& lines, Lines const& others) {
   return left;
 }
 
-// The table keeps what peers and generic clients of other versions rely on. What the platform's modules
-// declare is not in it.
+// The table keeps what peers and generic clients of other versions rely on.
 TEST(Introspection, RecordsTheWholeSchema) {
   std::string const path = TEST_DATA_DIR "/nyx/reflection/schema.tsv";
   Lines head, expected, found;
   std::ifstream table(path);
   for (std::string line; std::getline(table, line);)
     (line.starts_with("#") ? head : expected).push_back(line);
-  for (Module const* module : kModules)
-    if (!module->fetched.empty()) record(*module, found);
+  for (Module const* module : dataModel()) record(*module, found);
 
   if (std::getenv("WRITE_SCHEMA")) {
     std::ofstream file(path);
@@ -77,6 +86,26 @@ TEST(Introspection, RecordsTheWholeSchema) {
   if (HasFailure())
     ADD_FAILURE() << "If the model is meant to have changed like this, write the table anew:\n"
                      "  WRITE_SCHEMA=1 ./test";
+}
+
+// Each module's types from the last to the first, nested ones behind the others.
+TEST(Introspection, IsNotNeededToListTheTypesInTheLibrarysFile) {
+  Lines expected;
+  for (Module const* module : dataModel()) {
+    Lines nested;
+    for (NyxType const* type : std::views::reverse(module->types))
+      (std::strchr(type->longName, ':') ? nested : expected).push_back(type->fullName() + '\n');
+    expected.insert(expected.end(), nested.begin(), nested.end());
+  }
+
+  Dl_info library;
+  ASSERT_TRUE(dladdr(&IntrospectionReactor::global(), &library));
+  FILE* const listing = popen(("readelf -p .nyx.type " + std::string(library.dli_fname)).c_str(), "r");
+  Lines found;
+  for (char line[256]; std::fgets(line, sizeof line, listing);)
+    if (char const* name = std::strstr(line, "]  ")) found.push_back(name + 3);
+  EXPECT_EQ(pclose(listing), 0);
+  EXPECT_EQ(found, expected);
 }
 
 // What a list of types or parameters names.
