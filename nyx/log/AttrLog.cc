@@ -312,7 +312,8 @@ bool AttrLog::run() {
   } const running{this};
 
   bool hasMoved = applyAll();
-  while (!(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
+  while (!isBroken_ && !(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass()))
+    hasMoved = true;
   return hasMoved;
 }
 

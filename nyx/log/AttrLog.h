@@ -49,8 +49,9 @@ class AttrLog : public PtrInterface {
 
   // ---- Two processes
 
-  // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended.
-  // Call it again when there is more to read, and while hasOutput() as soon as the descriptor takes more.
+  // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended,
+  // and all that the peer has said before is applied. Call it again when there is more to read, and while
+  // hasOutput() as soon as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
   bool hasOutput() const { return out_->records().size(); }
@@ -67,7 +68,7 @@ class AttrLog : public PtrInterface {
     std::size_t const waiting = output().size();
     return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
   }
-  // The peer has sent something that cannot be divided into records. Nothing more is applied.
+  // The peer has sent something that cannot be divided into records. Nothing more is applied, or sent.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
 
@@ -126,6 +127,8 @@ class AttrLog : public PtrInterface {
   std::size_t roomLeft() const { return options_.capacity - std::min(options_.capacity, output().size()); }
   Options const& options() const { return options_; }
 
+  bool flush(int descriptor);
+
   // ---- Receiving
 
   ByteQueue& input() { return peer_ ? peer_->out_->records() : in_; }
@@ -157,7 +160,6 @@ class AttrLog : public PtrInterface {
   std::deque<Ptr<StreamAdapter>> wanted_;  // have something to send
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
-  bool isHeard_ = true;     // the other process still reads
   bool isStopped_ = false;  // the pass
   bool isRunning_ = false;
   bool isBroken_ = false;

@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
@@ -111,20 +109,6 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
   Ptr<Out> const ended = &Ptr(new AttrLog)->out();
   EXPECT_EQ(config->nyxNboAttrLogSa(ended), nullptr);
   EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
-}
-
-// ---- Over a socket
-
-TEST_F(Hooks, APeerThatHasGoneEndsTheConnection) {
-  int ends[2];
-  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
-  Ptr<AttrLog> const log = new AttrLog;
-  log->join(mountStateFactory("mount"));
-  EXPECT_TRUE(log->pump(ends[0]));
-  close(ends[1]);
-  log->join(mountStateFactory("other"));
-  EXPECT_FALSE(log->pump(ends[0]));
-  close(ends[0]);
 }
 
 }  // namespace

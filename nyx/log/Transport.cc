@@ -24,31 +24,6 @@ void AttrLog::received(std::string_view bytes) {
 
 namespace {
 
-// While it lives, this thread gets no SIGPIPE, which would end the process.
-class WithoutBrokenPipes {
- public:
-  WithoutBrokenPipes() {
-    sigemptyset(&pipe_);
-    sigaddset(&pipe_, SIGPIPE);
-    sigset_t pending;
-    sigpending(&pending);
-    wasPending_ = sigismember(&pending, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
-  }
-  ~WithoutBrokenPipes() {
-    int const error = errno;
-    timespec const now{};
-    if (!wasPending_) sigtimedwait(&pipe_, nullptr, &now);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-    errno = error;
-  }
-  WithoutBrokenPipes(WithoutBrokenPipes const&) = delete;
-
- private:
-  sigset_t pipe_, before_;
-  bool wasPending_;
-};
-
 // What a call has moved, and whether there may be more later.
 struct Moved {
   std::size_t bytes = 0;
@@ -64,33 +39,61 @@ Moved moved(Call call) {
   return {std::size_t(bytes), bytes > 0};
 }
 
-ssize_t write(int descriptor, std::string_view bytes) {
-  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-  if (put >= 0 || errno != ENOTSOCK) return put;
-  WithoutBrokenPipes const without;
-  return ::write(descriptor, bytes.data(), bytes.size());
+// A pipe that nobody reads would end the process with a signal. It is kept from this thread, and how the
+// process treats it stays its own affair.
+ssize_t writeToPipe(int descriptor, std::string_view bytes) {
+  sigset_t broken, pending, before;
+  sigemptyset(&broken);
+  sigaddset(&broken, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &broken, &before);
+  sigpending(&pending);
+  ssize_t const put = ::write(descriptor, bytes.data(), bytes.size());
+  int const error = errno;
+  timespec const now{};
+  if (put < 0 && error == EPIPE && !sigismember(&pending, SIGPIPE)) sigtimedwait(&broken, nullptr, &now);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  errno = error;
+  return put;
+}
+
+Moved write(int descriptor, std::string_view bytes) {
+  return moved([&] {
+    ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    return put < 0 && errno == ENOTSOCK ? writeToPipe(descriptor, bytes) : put;
+  });
 }
 
 }  // namespace
 
 bool AttrLog::pump(int in, int out) {
-  constexpr std::size_t kChunk = 64 * 1024;
-  Ptr<AttrLog> const kept(this);  // a reactor may hang up
-  for (int chunks = 0; chunks < 16; ++chunks) {
+  if (isRunning_) return flush(out), true;      // a reactor calls, and there may be more to apply
+  Ptr<NboAttrLog::Out const> const end = out_;  // tells whether a reactor has hung up, which ends this log
+  auto const isOver = [&] { return !end->log() || isBroken_; };
+  auto const receive = [&] {
+    constexpr std::size_t kChunk = 256 * 1024;
     in_.makeRoom(kChunk);
     Moved const got = moved([&] { return ::read(in, in_.end(), kChunk); });
     in_.add(got.bytes);
     run();
-    while (isHeard_ && hasOutput()) {
-      Moved const put = moved([&] { return write(out, output()); });
-      isHeard_ = put.isOpen;
-      if (!put.bytes) break;
-      sent(put.bytes);
-      run();
-    }
-    if (!got.isOpen || isBroken_) return false;
-    // A peer that hears nothing any more may have said something before.
-    if (got.bytes < kChunk && (isHeard_ || !got.bytes)) return isHeard_;
+    return got;
+  };
+  Moved const got = receive();
+  if (isOver()) return false;
+  bool const isHeard = flush(out);
+  if (isOver() || !got.isOpen) return false;
+  // A peer that has closed may have said something before.
+  return isHeard || (receive().bytes && !isOver());
+}
+
+// False when nobody reads any more.
+bool AttrLog::flush(int descriptor) {
+  Ptr<NboAttrLog::Out const> const end = out_;
+  while (end->log() && hasOutput()) {
+    Moved const put = write(descriptor, output());
+    if (!put.isOpen) return false;
+    if (!put.bytes) break;
+    sent(put.bytes);
+    run();
   }
   return true;
 }

@@ -1,0 +1,276 @@
+// Logs over sockets and pipes: slow ones, and peers that end.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "hw/Torvane.h"
+#include "nyx/AttrLog.h"
+#include "nyx/Testing.h"
+#include "nyx/log/TreeText.h"
+
+using namespace Hardware::Diradu;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir;
+
+namespace {
+
+// Says what a test wants to happen while the log writes.
+struct Log : AttrLog {
+  using AttrLog::AttrLog;
+  bool continueFlowOut() override {
+    if (meanwhile) std::exchange(meanwhile, nullptr)();
+    return AttrLog::continueFlowOut();
+  }
+  std::function<void()> meanwhile;
+};
+
+struct End {
+  bool pump() { return log->pump(in, out); }
+  void close() {
+    ::close(in);
+    if (out != in) ::close(out);
+    in = out = -1;
+  }
+  Ptr<Config> join(std::string const& name, std::size_t textSize) {
+    Ptr<Config> config = configFactory(Nyx::Name(name));
+    for (int group = 0; group < 500; ++group)
+      config->dedoduvPortGroupDefaultIs("group" + std::to_string(group), name);
+    config->fruNameIs(std::string(textSize, 'x') + name);
+    log->join(config);
+    joined.push_back(config);
+    return config;
+  }
+
+  int in = -1, out = -1;
+  Ptr<Dir> arrivals = new Dir;
+  Ptr<Log> log = new Log(arrivals);
+  std::vector<Ptr<Config>> joined;
+};
+
+std::string textOf(Ptr<Config> const& config) {
+  return config ? treeText(std::vector{config}, Nyx::placeInTree) : "nothing";
+}
+
+enum class Kind { socket, pipes };
+
+struct Transport : testing::TestWithParam<Kind> {
+  Transport() { connect(); }
+  ~Transport() override {
+    a.close();
+    b.close();
+  }
+  void connect() {
+    int ends[2], back[2];
+    if (GetParam() == Kind::socket) {
+      EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+      a.in = a.out = ends[0];
+      b.in = b.out = ends[1];
+    } else {
+      EXPECT_EQ(pipe2(ends, O_NONBLOCK) | pipe2(back, O_NONBLOCK), 0);
+      a.in = ends[0], b.out = ends[1];
+      b.in = back[0], a.out = back[1];
+    }
+  }
+  // How many bytes may be on their way.
+  void bufferIs(int size) {
+    for (int out : {a.out, b.out})
+      if (GetParam() == Kind::socket)
+        EXPECT_EQ(setsockopt(out, SOL_SOCKET, SO_SNDBUF, &size, sizeof size), 0);
+      else
+        EXPECT_GE(fcntl(out, F_SETPIPE_SZ, size), size);
+  }
+  // The end b says as much as fits on the way.
+  Ptr<Config> speakAndClose() {
+    if (GetParam() == Kind::pipes) bufferIs(1 << 20);
+    Ptr<Config> const said = b.join("b", GetParam() == Kind::pipes ? 700'000 : 100'000);
+    EXPECT_TRUE(b.pump());
+    EXPECT_FALSE(b.log->hasOutput());
+    b.close();
+    return said;
+  }
+  void expectAllOf(Ptr<Config> const& said) {
+    for (int pumps = 0; a.pump(); ++pumps) ASSERT_LT(pumps, 10);
+    EXPECT_EQ(textOf(a.arrivals->entity<Config>("b")), textOf(said));
+    EXPECT_FALSE(a.pump());
+  }
+  int serveProcess(std::string const& expected, int mostPumps);
+
+  End a, b;
+};
+INSTANTIATE_TEST_SUITE_P(Over, Transport, testing::Values(Kind::socket, Kind::pipes),
+                         [](auto const& info) { return info.param == Kind::socket ? "Socket" : "Pipes"; });
+
+// Pumps an end when its descriptors ask for it, as an event loop does. False when they have nothing to ask.
+bool serve(End& end, int timeout = 0) {
+  pollfd ready[] = {{end.in, POLLIN, 0}, {end.out, short(end.log->hasOutput() ? POLLOUT : 0), 0}};
+  if (poll(ready, 2, timeout) <= 0) return false;
+  EXPECT_TRUE(end.pump());
+  return true;
+}
+
+TEST_P(Transport, CarriesMuchBothWaysThroughSmallBuffers) {
+  bufferIs(4096);
+  Ptr<Config> const fromA = a.join("a", 1 << 20), fromB = b.join("b", 1 << 20);
+  EXPECT_TRUE(a.pump());
+  EXPECT_TRUE(b.pump());
+  while (serve(a) | serve(b)) {
+  }
+  EXPECT_EQ(textOf(b.arrivals->entity<Config>("a")), textOf(fromA));
+  EXPECT_EQ(textOf(a.arrivals->entity<Config>("b")), textOf(fromB));
+}
+
+TEST_P(Transport, AppliesWhatThePeerHasSaidBeforeItClosed) {
+  Ptr<Config> const said = speakAndClose();
+  a.join("a", 100);  // to nobody
+  expectAllOf(said);
+}
+
+TEST_P(Transport, AppliesWhatThePeerSaysBeforeItClosesWhileThisEndWrites) {
+  Ptr<Config> said;
+  a.log->meanwhile = [&] { said = speakAndClose(); };
+  a.join("a", 100);
+  expectAllOf(said);
+}
+
+// The signal of a broken pipe would end this process. One that the process has pending is its own.
+TEST_P(Transport, LeavesSignalsAlone) {
+  b.close();
+  a.join("a", 100);
+  EXPECT_FALSE(a.pump());
+
+  sigset_t broken, before, pending;
+  sigemptyset(&broken);
+  sigaddset(&broken, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &broken, &before);
+  EXPECT_FALSE(sigismember(&before, SIGPIPE));
+  EXPECT_FALSE(a.pump());
+  sigpending(&pending);
+  EXPECT_FALSE(sigismember(&pending, SIGPIPE));
+  raise(SIGPIPE);
+  EXPECT_FALSE(a.pump());
+  timespec const now{};
+  EXPECT_EQ(sigtimedwait(&broken, nullptr, &now), SIGPIPE);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+struct Hook : Config::Notifiee {
+  explicit Hook(std::function<void()> act) : act(std::move(act)) {}
+  void onCardType() override { act(); }
+  std::function<void()> const act;
+};
+
+// The descriptor may be another file's by then.
+TEST_P(Transport, EndsAtOnceWhenAReactorHangsUp) {
+  Ptr<Config> const config = b.join("b", 100);
+  a.join("a", 100);
+  while (a.pump(), b.pump(), serve(a) | serve(b)) {
+  }
+  Ptr<Config> const copy = a.arrivals->entity<Config>("b");
+  int other[2] = {-1, -1};
+  auto const hangingUp = Nyx::Testing::watch<Hook>(copy, [&] {
+    a.log = nullptr;
+    a.close();
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, other), 0);
+  });
+  config->cardTypeIs("last");
+  config->fruNameIs("unheard");
+  a.join("more", 100);
+  EXPECT_TRUE(b.pump());
+  int const in = a.in, out = a.out;
+  EXPECT_FALSE(a.log->pump(in, out));
+  EXPECT_EQ(copy->cardType(), "last");
+  EXPECT_NE(copy->fruName(), "unheard");
+  for (int const descriptor : other) {
+    char byte;
+    EXPECT_LT(read(descriptor, &byte, 1), 0);
+  }
+  for (int const descriptor : other) close(descriptor);
+}
+
+// What a reactor sends goes at once, though there is more to apply, which may be the peer's last words.
+TEST_P(Transport, CanBePumpedByAReactor) {
+  Ptr<Config> const config = b.join("b", 100), answer = a.join("a", 100);
+  while (a.pump(), b.pump(), serve(a) | serve(b)) {
+  }
+  Ptr<Config> const copy = a.arrivals->entity<Config>("b");
+  auto const answering = Nyx::Testing::watch<Hook>(copy, [&] {
+    answer->cardTypeIs("heard");
+    EXPECT_TRUE(a.pump());
+    EXPECT_TRUE(b.pump());
+    EXPECT_EQ(b.arrivals->entity<Config>("a")->cardType(), "heard");
+    b.close();
+    EXPECT_TRUE(a.pump());
+  });
+  config->cardTypeIs("first");
+  config->fruNameIs("last");
+  EXPECT_TRUE(b.pump());
+  while (a.pump()) {
+  }
+  EXPECT_EQ(copy->fruName(), "last");
+}
+
+// ---- Two processes
+
+// Serves another process, which wants to have what is joined here, and is killed when that takes it too long.
+// Returns how it has ended.
+int Transport::serveProcess(std::string const& expected, int mostPumps) {
+  bufferIs(4096);
+  pid_t const process = fork();
+  if (!process) {
+    a.close();
+    b.join("b", 100'000);
+    b.pump();
+    for (int pumps = 0; serve(b, 10'000); ++pumps) {
+      if (textOf(b.arrivals->entity<Config>("a")) == expected) _exit(0);
+      if (pumps == mostPumps) raise(SIGKILL);
+    }
+    _exit(1);
+  }
+  b.close();
+  while (a.pump()) {
+    pollfd ready[] = {{a.in, POLLIN, 0}, {a.out, short(a.log->hasOutput() ? POLLOUT : 0), 0}};
+    EXPECT_GT(poll(ready, 2, 10'000), 0);
+  }
+  int status = -1;
+  waitpid(process, &status, 0);
+  return status;
+}
+
+TEST_P(Transport, ServesTheProcessThatTakesThePlaceOfAKilledOne) {
+  Ptr<Config> const config = a.join("a", 1 << 20);
+  EXPECT_EQ(serveProcess(textOf(config), 10), SIGKILL);
+
+  a.close();
+  a.log = new Log(a.arrivals);
+  a.log->join(config);
+  connect();
+  EXPECT_EQ(serveProcess(textOf(config), 1'000'000), 0);
+  EXPECT_EQ(a.arrivals->entities().size(), 1u);
+  EXPECT_GT(a.arrivals->entity<Config>("b")->fruName().size(), 100'000u);
+}
+
+// ---- Streams that are none
+
+TEST(BrokenStream, EndsTheConnection) {
+  for (std::string const& stream :
+       {std::string(8, '\0'), std::string("\0\0\0\x17", 4), std::string("GET / HTTP/1.1")}) {
+    SCOPED_TRACE(testing::PrintToString(stream));
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    Ptr<AttrLog> const log = new AttrLog;
+    Ptr<Config> const config = configFactory("sys");
+    ASSERT_EQ(write(ends[1], stream.data(), stream.size()), ssize_t(stream.size()));
+    log->join(config);
+    EXPECT_FALSE(log->pump(ends[0]));
+    EXPECT_TRUE(log->isBroken());
+    EXPECT_FALSE(log->run());
+    EXPECT_FALSE(log->hasOutput());
+    for (int const end : ends) close(end);
+  }
+}
+
+}  // namespace
