@@ -1,6 +1,7 @@
 #include "Check.h"
 
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <set>
 #include <string_view>
@@ -172,6 +173,12 @@ class Checker {
   void checkMemberNames(Type const& type) {
     for (Member const& member : type.members) {
       checkWord(type, member.line, member.name);
+      if (!std::islower(member.name[0]))
+        fail(type, member.line,
+             "'" + member.name + "' is no name of a member, expected a small letter first");
+      if (member.name.starts_with("nyx") || member.name.starts_with("fwk"))
+        fail(type, member.line,
+             "'" + member.name + "' begins like the framework's own names, expected another name");
       Member const* first = findMember(type, member.name);
       if (first == &member && type.base) first = findMember(*type.base, member.name);
       if (first && first != &member)

@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <regex>
 
 #include "Check.h"
+#include "Cpp.h"
 #include "Parser.h"
 
 namespace ModelCompiler {
@@ -105,6 +107,11 @@ WrongModel const wrongModels[] = {
      "x.model:1: 'name' is a member of Entity already, expected another name"},
     {"entity A { attr U32 version }",
      "x.model:1: 'version' is a member of Entity already, expected another name"},
+    {"counted A { attr U32 references }",
+     "x.model:1: 'references' is a member of PtrInterface already, expected another name"},
+    {"value A { arg U8 nyxType }",
+     "x.model:1: 'nyxType' begins like the framework's own names, expected another name"},
+    {"value A { arg U8 Lane }", "x.model:1: 'Lane' is no name of a member, expected a small letter first"},
     {"value A { arg U8 register }", "x.model:1: 'register' is a word of C++, expected another name"},
     {"enum A { on, default }", "x.model:1: 'default' is a word of C++, expected another name"},
     // Keys.
@@ -157,6 +164,37 @@ TEST(Model, NamesTheFirstFaultAndWhatWasExpected) {
     }
     EXPECT_EQ(error, wrong.error) << wrong.text;
   }
+}
+
+// The functions that a class of the framework has for those that derive from it, read from its header.
+std::vector<std::string> inheritedFunctions(std::string const& header, std::string const& declaration) {
+  std::regex const function("  \\w.*?\\b(\\w+)\\(.*");  // by the indentation of members
+  std::ifstream file(MODEL_SOURCE_DIR "/nyx/" + header);
+  std::vector<std::string> names;
+  bool isVisible = false;
+  std::smatch match;
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with(declaration)) isVisible = true;
+    if (line == " private:" || line == "};") isVisible = false;
+    if (isVisible && std::regex_match(line, match, function) && std::islower(match.str(1)[0]))
+      names.push_back(match[1]);
+  }
+  return names;
+}
+
+TEST(Model, RefusesAttributesThatWouldHideFunctionsOfTheFramework) {
+  std::vector<std::string> attributes;
+  for (auto const& [header, declaration] :
+       {std::pair("Counted.h", "class PtrInterface "), std::pair("Entity.h", "class Entity : ")})
+    for (std::string const& name : inheritedFunctions(header, declaration))
+      attributes.push_back(name.ends_with("Is") ? name.substr(0, name.size() - 2) : name);
+  for (std::string const& hook : inheritedFunctions("Entity.h", "class Entity::NotifieeConst : "))
+    if (hook.starts_with("on")) attributes.push_back(uncapitalized(hook.substr(2)));
+
+  EXPECT_GT(attributes.size(), 30u);
+  for (std::string const& name : attributes)
+    EXPECT_THROW(checked("entity A { attr U8 " + name + " }"), ModelError)
+        << name << " is missing in Names.cc";
 }
 
 TEST(Model, RefusesFilesThatNeedOneAnother) {

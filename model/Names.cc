@@ -12,6 +12,16 @@ std::string outer(std::string const& scope) {
   return end == scope.npos ? "" : scope.substr(0, end);
 }
 
+// Members of these names would hide, by their functions or hooks, what every class inherits.
+void addFunctions(Type& type, std::initializer_list<char const*> names) {
+  for (char const* name : names) {
+    Member& function = type.members.emplace_back();
+    function.kind = Member::Kind::func;
+    function.name = name;
+    function.owner = &type;
+  }
+}
+
 }  // namespace
 
 Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
@@ -30,7 +40,8 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   Type const& name = make(Type::Kind::builtin, "Nyx", "Name");
   types_["Name"] = &name;
 
-  counted_ = &make(Type::Kind::counted, "Nyx", "PtrInterface");
+  Type& counted = make(Type::Kind::counted, "Nyx", "PtrInterface");
+  counted_ = &counted;
   Type& entity = make(Type::Kind::entity, "Nyx", "Entity");
   entity.base = {counted_->qualifiedName, 0, counted_};
   Member entityName;
@@ -39,14 +50,11 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   entityName.type = {name.qualifiedName, 0, &name};
   entityName.owner = &entity;
   entity.members.push_back(entityName);
-  for (char const* taken :
-       {"parent", "fullName", "version", "accesses", "references", "read", "set", "add"}) {
-    Member& function = entity.members.emplace_back();
-    function.kind = Member::Kind::func;
-    function.name = taken;
-    function.owner = &entity;
-  }
   entity_ = &entity;
+  addFunctions(counted, {"references", "referencesInc", "referencesDec", "handleZeroRef"});
+  addFunctions(entity, {"parent", "parentAttrId", "parentAttr", "keyInParent", "fullName", "attributeString",
+                        "version", "accesses", "eachStreamAdapter", "hasLeftTree", "isJustMade", "eachChild",
+                        "zeroReferences", "notificationException", "handleParent", "read", "set", "add"});
 }
 
 bool Names::add(Type const& type) {
