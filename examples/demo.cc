@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <iostream>
+#include <map>
 
 #include "hw/Torvane.h"
 #include "nyx/AttrLog.h"
@@ -16,13 +17,13 @@ using Nyx::AttrLog;
 using Nyx::Dir;
 using Nyx::Ptr;
 
-// Reactors are kept by whoever wants to hear of changes.
-std::vector<Ptr<Nyx::Entity::NotifieeConst>> reactors;
-
-void watch(Ptr<Nyx::Entity> const& entity, Ptr<Nyx::Entity::NotifieeConst> const& reactor) {
+// Makes a reactor, which the caller keeps for as long as it wants to hear of the entity's changes.
+template <class Reactor, class... Arguments>
+Ptr<Reactor> watch(Ptr<Nyx::Entity> const& entity, Arguments const&... arguments) {
+  Ptr<Reactor> reactor = new Reactor(arguments...);
   reactor->notifierIs(entity);
   reactor->isRegisteredNotifieeIs(true);
-  reactors.push_back(reactor);
+  return reactor;
 }
 
 // The event loop of a process with one connection. It ends with the peer, or when there is nothing left to
@@ -48,38 +49,58 @@ struct PortReactor : DedoduvPortConfig::Notifiee {
 
 struct SensorReactor : DedoduvTempSensorConfig::Notifiee {
   void onSensorOverrideTemp() override {
-    std::cout << "driver: sensor " << name() << " is told to read " << notifier()->sensorOverrideTemp()
+    std::cout << "driver: sensor " << name() << " has an override of " << notifier()->sensorOverrideTemp()
               << std::endl;
   }
 };
 
+// The hooks of children are called when one comes and when it goes.
 struct ChipReactor : DedoduvConfig::Notifiee {
   explicit ChipReactor(Ptr<DedoduvStatus> status) : status(std::move(status)) {}
   void onDedoduvPortConfig(DedoduvPortId port) override {
-    std::cout << "driver: " << name() << " has port " << port << std::endl;
-    watch(notifier()->dedoduvPortConfig(port), new PortReactor(status->dedoduvPortStatusIs(port)));
+    Ptr<DedoduvPortConfig> config = notifier()->dedoduvPortConfig(port);
+    std::cout << "driver: " << name() << (config ? " has port " : " has lost port ") << port << std::endl;
+    if (config) {
+      ports[port] = watch<PortReactor>(config, status->dedoduvPortStatusIs(port));
+    } else {
+      ports.erase(port);
+      status->dedoduvPortStatusDel(port);
+    }
   }
   void onDedoduvTempSensorConfig(Hardware::SensorId sensor) override {
-    watch(notifier()->dedoduvTempSensorConfig(sensor), new SensorReactor);
+    if (Ptr<DedoduvTempSensorConfig> config = notifier()->dedoduvTempSensorConfig(sensor))
+      sensors[sensor] = watch<SensorReactor>(config);
+    else
+      sensors.erase(sensor);
   }
   Ptr<DedoduvStatus> status;
+  std::map<DedoduvPortId, Ptr<PortReactor>> ports;
+  std::map<Hardware::SensorId, Ptr<SensorReactor>> sensors;
 };
 
 struct ConfigReactor : Config::Notifiee {
   explicit ConfigReactor(Ptr<Status> status) : status(std::move(status)) {}
   void onDedoduvConfig(Nyx::Name chip) override {
-    watch(notifier()->dedoduvConfig(chip), new ChipReactor(status->dedoduvStatusIs(chip)));
+    if (Ptr<DedoduvConfig> config = notifier()->dedoduvConfig(chip)) {
+      chips[chip] = watch<ChipReactor>(config, status->dedoduvStatusIs(chip));
+    } else {
+      chips.erase(chip);
+      status->dedoduvStatusDel(chip);
+    }
   }
   Ptr<Status> status;
+  std::map<Nyx::Name, Ptr<ChipReactor>> chips;
 };
 
 // What the agent joins to the log arrives in a directory.
 struct Arrivals : Dir::NotifieeConst {
   explicit Arrivals(Ptr<Status> status) : status(std::move(status)) {}
   void onEntity(Ptr<Nyx::Entity> const& entity) override {
-    if (Nyx::dynamicCast<Config>(entity)) watch(entity, new ConfigReactor(status));
+    if (Nyx::dynamicCast<Config>(entity))
+      config = notifier()->has(*entity) ? watch<ConfigReactor>(entity, status) : nullptr;
   }
   Ptr<Status> status;
+  Ptr<ConfigReactor> config;
 };
 
 void runDriver(int socket) {
@@ -87,7 +108,7 @@ void runDriver(int socket) {
   Ptr<AttrLog> log = new AttrLog(arrivals);
   Ptr<Status> status = statusFactory("sys");
   log->join(status);
-  watch(arrivals, new Arrivals(status));
+  Ptr<Arrivals> reactor = watch<Arrivals>(arrivals, status);
   serve(log, socket, [] { return false; });
 }
 
@@ -122,6 +143,7 @@ void runAgent(int socket) {
   });
   std::cout << "agent:  the driver reports both ports at 40G" << std::endl;
   sensor->sensorOverrideTempIs(Units::Celsius(95.5));
+  chip->dedoduvPortConfigDel(DedoduvPortId(2));
   log->pump(socket);
 }
 
