@@ -1,4 +1,38 @@
-// What the classes of the model are made of.
+// What the classes of the model are made of, and what all of them have in common.
+//
+// ---- Entities
+//
+// Make them with `new` or a factory function, and hold them by a Ptr. A member x gives its entity those of
+// these functions that make sense for it:
+//
+//   x()                      reads it. A collection is walked: for (auto [key, element] : entity->x())
+//   x(key)                   reads an element; null or the type's default value when there is none
+//   xIs(value)               changes it
+//   xIs(key, value)          adds or changes an element. One that holds its own key is given alone.
+//   xIs(key, arguments...)   makes an owned entity, or returns the one that is there
+//   xInc(step), xDec(step)   count up and down, and return the new number
+//   xDel(key), xDelAll()     remove elements; an owned entity then lives on while a Ptr holds it
+//   newX(...)                adds as xIs does, but nobody hears of it, peers neither, until xNotify(key)
+//
+// Under a key that is there, xIs(key, arguments...) gives the owned entity the new values of those arguments
+// that can change, and refuses any other difference with a NameInUseException. A single owned entity has no
+// key: another one takes its place when an argument differs.
+//
+// ---- Reactors
+//
+// Derive from T::Notifiee, or from T::NotifieeConst if reading the notifier() is enough, and override
+//
+//   onX()      for a change of x, where a single owned entity comes or goes
+//   onX(key)   for an element that has come, changed or gone: x(key) tells which
+//
+// The function that makes a change calls them before it returns. Setting what is there already is no change.
+// What an owned entity holds is told to its own reactors, not to those of its parent. An exception goes to
+// onNotificationException() of the reactor that has thrown it, not to the caller who has made the change.
+//
+// ---- Values and enumerations
+//
+// What has no xIs changes with the whole value only. valueToStrep(value) is the text of a value, which
+// Nyx::strepToValue<T>(text) reads back. EInstance(...) is the enumerator of E with that number or name.
 #pragma once
 
 #include <limits>
