@@ -1,5 +1,6 @@
 #include "nyx/log/Arrivals.h"
 
+#include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 
 namespace Nyx {
@@ -15,12 +16,13 @@ Arrivals& Arrivals::in(Dir& dir) {
   return static_cast<Arrivals&>(*dir.nyxArrivals);
 }
 
-Ptr<Entity> Arrivals::leftBy(Name const& peer, NyxType const& type, ToldArguments const& told) {
+Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
-  auto const [first, last] = copies_.equal_range(told.identity(peer, type));
+  auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type));
   for (auto at = first; at != last; ++at) {
     auto const [copy, isLeft] = at->second;
-    if (!isLeft) continue;
+    bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
+    if (!isLeft || isJoinedHere) continue;
     if (told.fit(*copy)) return copy;
     if (!replaced && !copy->name().empty()) replaced = copy;
   }
@@ -28,10 +30,10 @@ Ptr<Entity> Arrivals::leftBy(Name const& peer, NyxType const& type, ToldArgument
   return {};
 }
 
-void Arrivals::enter(Ptr<Entity> const& copy, Name const& peer, ToldArguments const& told) {
+void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told) {
   auto [place, isNew] = places_.try_emplace(copy.get());
   if (!isNew) copies_.erase(place->second);
-  place->second = copies_.emplace(told.identity(peer, *copy->fwkType()), Copy{copy.get()});
+  place->second = copies_.emplace(told.identity(log.peerName(), *copy->fwkType()), Copy{copy.get()});
   const_cast<Dir*>(notifier())->entityIs(copy);
 }
 

@@ -16,10 +16,10 @@ class Arrivals final : public Dir::NotifieeConst {
  public:
   static Arrivals& in(Dir& dir);
 
-  // What an earlier connection of the peer has left of the entity that is told of. One of that name with
-  // other arguments leaves the directory, since the new one takes its place.
-  Ptr<Entity> leftBy(Name const& peer, NyxType const& type, ToldArguments const& told);
-  void enter(Ptr<Entity> const& copy, Name const& peer, ToldArguments const& told);
+  // What an earlier connection of the log's peer has left of the entity that is told of. One of that name
+  // with other arguments leaves the directory, since the new one takes its place.
+  Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
+  void enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told);
   // The connection that has brought it ends. The copy stays for the peer, unless that has connected again and
   // brought another one.
   void leave(Ptr<Entity> const& copy);

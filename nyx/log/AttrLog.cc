@@ -79,15 +79,11 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
   return adapterOf(entity);
 }
 
-// The peer is about to be told of an entity. A copy of what it had itself becomes another entity with that,
-// and what refers to it is told again.
-void AttrLog::announce(StreamAdapter& adapter, U32 flags, bool isCopy) {
-  if (adapter.isCopy_ && !isCopy) {
-    renumber(adapter, lastId_ += 2);
-    for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
-  }
-  adapter.isCopy_ = isCopy;
-  bind(adapter, flags | adapter.flags_);
+// A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
+void AttrLog::claim(StreamAdapter& adapter) {
+  if (!std::exchange(adapter.isCopy_, false)) return;
+  renumber(adapter, lastId_ += 2);
+  for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
@@ -208,6 +204,7 @@ void AttrLog::join(ValidPtr<Entity> const& root) {
   StreamAdapter& adapter = adapterOf(*root);
   if (adapter.isAttached()) return;
   root->hasLeftTreeIs(false);
+  claim(adapter);
   adapter.isRoot_ = true;
   wantRoot(adapter);
 }
@@ -236,7 +233,7 @@ bool AttrLog::sendRoot() {
   adapter.isComing_ = false;
   if (!adapter.isRoot_ || !adapter.knowsArguments(*adapter.entity_, StreamAdapter::kCreation, nullptr))
     return true;
-  if (!adapter.isOn_) announce(adapter, rootFlags(), false);
+  if (!adapter.isOn_) bind(adapter, rootFlags() | adapter.flags_);
   adapter.doSerializeOrphan();
   return true;
 }
@@ -390,14 +387,14 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   Arrivals& arrivals = Arrivals::in(*arrivals_);
   Ptr<Entity> copy = returning(id, type, told, true);
   if (copy) known(id)->complete(told);
-  if (!copy) copy = arrivals.leftBy(options_.peerName, type, told);
+  if (!copy) copy = arrivals.leftFor(*this, type, told);
   if (!copy) type.make(told, &copy);
   takeFromOwner(*copy);
 
   copy->hasLeftTreeIs(false);
   StreamAdapter& adapter = bindCopy(*copy, rootFlags(), id, true);
   told.eachChangeable([&](NyxAttr const& a, void const* value) { adapter.applyArgument(a, value); });
-  arrivals.enter(copy, options_.peerName, told);
+  arrivals.enter(copy, *this, told);
 }
 
 void AttrLog::endRoot(U64 id) {

@@ -68,6 +68,7 @@ class AttrLog : public PtrInterface {
     std::size_t const waiting = output().size();
     return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
   }
+  Name const& peerName() const { return options_.peerName; }
   // The peer has sent something that cannot be divided into records. Nothing more is applied, or sent.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
@@ -102,7 +103,7 @@ class AttrLog : public PtrInterface {
     StreamAdapter const* const adapter = known(id);
     return adapter ? adapter->entity_ : nullptr;
   }
-  void announce(StreamAdapter& adapter, U32 flags, bool isCopy);
+  void claim(StreamAdapter& adapter);
   void renumber(StreamAdapter& adapter, U64 id);
   void bind(StreamAdapter& adapter, U32 flags);
   StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);

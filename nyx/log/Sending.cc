@@ -199,7 +199,11 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* ke
                        (!adapter.isOn_ && !child->isJustMade());
   // The peer leaves a present boxed child as it is, so one of an earlier log has to go first.
   if (!adapter.isOn_ && a.is(AttrTraits::boxed) && isUnsent && hasMoreArguments(a)) putRemoval(place, key);
-  if (!adapter.isOn_) log_->announce(adapter, flags_ & inherited, isCopy_);
+  if (!adapter.isOn_) {
+    if (!isCopy_) log_->claim(adapter);
+    adapter.isCopy_ = isCopy_;
+    log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
+  }
   putCreation(a, *child, adapter.entityId_);
   if (isWhole) adapter.doThis();
   return Outcome::sent;

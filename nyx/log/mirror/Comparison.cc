@@ -6,12 +6,8 @@ namespace Nyx::Mirror {
 
 static constexpr char kNone[] = "None", kWaits[] = "?";
 
-static Entity const& top(Entity const& entity) { return entity.parent() ? top(*entity.parent()) : entity; }
-
 void Comparison::compareRoots(int side, std::vector<Ptr<Entity>> const& roots) {
   side_ = side;
-  roots_.clear();
-  for (Ptr<Entity> const& root : roots) roots_.insert(root.get());
   AttrLog const &here = *link_.ends[side].log, &there = *link_.ends[!side].log;
   std::set<Entity*> copies;
   for (Ptr<Entity> const& arrived : link_.ends[!side].arrivals->entities())
@@ -56,8 +52,6 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
   if (mine == kWaits || theirs == kWaits) return false;
   bool const isLost = (original && mine == kNone) || (copy && theirs == kNone);
   hasLost_ |= isLost;
-  leadsOut_ |=
-      isLost || (original && a.refersToEntities() && !roots_.contains(&top(*original->as<Entity>())));
   if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
   if (mine != theirs) throw Failure{place + " is " + mine + " and has arrived as " + theirs};
   if (a.ownsEntities() && original) compare(*original->as<Entity>(), *copy->as<Entity>());

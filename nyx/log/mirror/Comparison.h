@@ -23,8 +23,6 @@ class Comparison {
   bool hasWaiting() const { return hasWaiting_; }
   // References to what is in no tree any more.
   bool hasLost() const { return hasLost_; }
-  // References to what the other end has joined, or nobody.
-  bool leadsOut() const { return leadsOut_; }
 
  private:
   void compare(Entity& original, Entity& copy);
@@ -36,10 +34,9 @@ class Comparison {
 
   Link const& link_;
   bool const hasRefused_;
-  int side_ = 0;  // that holds the originals
-  std::set<Entity const*> roots_;
+  int side_ = 0;            // that holds the originals
   std::set<U64> compared_;  // ids as the first end has them
-  bool hasWaiting_ = false, hasLost_ = false, leadsOut_ = false;
+  bool hasWaiting_ = false, hasLost_ = false;
 };
 
 }  // namespace Nyx::Mirror

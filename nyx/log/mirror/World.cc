@@ -327,7 +327,6 @@ void World::settle(Random& random) {
   first.findLeftEntities();
   hasWaiting_ = first.hasWaiting();
   hasLost_ = first.hasLost();
-  leadsOut_ = first.leadsOut();
   if (links_.size() == 1) return;
   Comparison second(links_[1], false);
   Entities all = roots_[1];
@@ -345,7 +344,7 @@ static bool hasDoubles(Entities const& roots) {
 // Each side tells all that it has once more, over the same connection or a new one. Nobody may hear of it.
 void World::sayAgain(Random& random) {
   if (hasWaiting_ || hasLost_) return;
-  bool const isNewLog = !leadsOut_ && !hasDoubles(roots_[0]) && !hasDoubles(roots_[1]) && random.oneIn(2);
+  bool const isNewLog = !hasDoubles(roots_[0]) && !hasDoubles(roots_[1]) && random.oneIn(2);
   reactions_.clear();
   std::string heard;
   std::vector<Ptr<Listener>> listeners;

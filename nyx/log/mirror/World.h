@@ -63,11 +63,11 @@ class World {
   Cast cast_;
   std::size_t const record_;  // the most bytes of one
   Writer writer_ = Writer::eachItsOwn;
-  bool hasWaiting_ = false, hasLost_ = false, leadsOut_ = false;  // when last compared
-  bool hasRefused_ = false;                                       // since A and B have connected
-  std::string refused_;                                           // while only one side made changes
-  std::vector<Link> links_;                                       // from A to B, perhaps from B to C
-  Entities roots_[3];                                             // that a side has made; C makes none
+  bool hasWaiting_ = false, hasLost_ = false;  // when last compared
+  bool hasRefused_ = false;                    // since A and B have connected
+  std::string refused_;                        // while only one side made changes
+  std::vector<Link> links_;                    // from A to B, perhaps from B to C
+  Entities roots_[3];                          // that a side has made; C makes none
   struct {
     Entity const* entity;  // may have gone
     NyxAttr const* attribute;
