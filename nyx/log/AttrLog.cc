@@ -81,9 +81,7 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
 
 // A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
 void AttrLog::claim(StreamAdapter& adapter) {
-  if (!std::exchange(adapter.isCopy_, false)) return;
-  renumber(adapter, lastId_ += 2);
-  for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
+  if (std::exchange(adapter.isCopy_, false)) renumber(adapter, lastId_ += 2);
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
@@ -92,12 +90,14 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   adapters_.erase(std::exchange(adapter.entityId_, id));
   adapters_[id] = kept;
   adapter.flowIn_.reset();
+  if (adapter.wasOn_)  // the peer may have references by the old id
+    for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
 }
 
 // From now on the peer knows the entity.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
-  adapter.isOn_ = true;
+  adapter.isOn_ = adapter.wasOn_ = true;
   adapter.wantPass();
   adapter.wakeWaiting();
 }

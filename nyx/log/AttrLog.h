@@ -24,6 +24,9 @@ class AttrLog : public PtrInterface {
     // Who the other end is, also in messages. A peer that connects again finds the copies that it has left in
     // the directory, so peers that share one need names.
     Name peerName{};
+    // What the peer writes about entities that this end has joined is not applied. It gets their own state
+    // back.
+    bool isAuthority = false;
     // Told of each received record that was not applied.
     std::function<void(std::exception const&)> onRefused{};
     // Told of a change that will not reach the peer: it is too long, or the entity is read-only here.

@@ -71,6 +71,7 @@ void StreamAdapter::refuse() const {
 }
 
 void StreamAdapter::apply(NboAttrLog::MsgHeader const& header, In& in) {
+  if (log_->options().isAuthority && !isCopy_) return answer(header, in);
   switch (Marker const marker = Marker(header.kind)) {
     case Marker::begin:
     case Marker::abort:
@@ -437,6 +438,55 @@ void StreamAdapter::applySyncMode(U32 mode) {
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
   }
+}
+
+// ---- Answering
+
+// This end alone decides about the entity. The peer gets what it has written about back as it is here.
+void StreamAdapter::answer(NboAttrLog::MsgHeader const& header, In& in) {
+  AttributeId id = header.attributeId;
+  char const* argumentsEnd = nullptr;
+  if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
+  bool const isRemoval = S32(id) < 0;
+  std::size_t const place = attributes_.place(isRemoval ? -id : id);
+  if (place == StreamedAttrs::kNone) return;
+
+  bool const isMarker = header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::keep);
+  if (isMarker && header.kind != U32(Marker::end)) return;
+  if (!attribute(place).isCollection())
+    mark(place, nullptr);
+  else if (isMarker || !answerElement(place, isRemoval, in))
+    markWhole(place);
+}
+
+// False when the key cannot be told from the record.
+bool StreamAdapter::answerElement(std::size_t place, bool isRemoval, In& in) {
+  NyxAttr const& a = attribute(place);
+  bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
+  Value key(*a.keyType);
+  try {
+    if (isRemoval || !hasOwnKey) {
+      read(*a.keyType, key.get(), in);
+    } else {
+      Value element(a.type);
+      read(a.type, element.get(), in);
+      if (a.refersToEntities() && !entityAt(element.get())) return false;
+      readKey(a, element.get(), key);
+    }
+  } catch (std::exception const&) {
+    return false;
+  }
+  mark(place, key.get());
+  // The peer leaves a present boxed child as it is.
+  if (a.is(AttrTraits::boxed)) flowOut().owed.emplace(place, a, key.get());
+  return true;
+}
+
+void StreamAdapter::markWhole(std::size_t place) {
+  FlowOut& flow = flowOut();
+  if (flow.walk && flow.walk->place == place) flow.walk.reset();
+  flow.unsent.set(place);
+  wantPass();
 }
 
 }  // namespace Nyx

@@ -246,6 +246,9 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
+  void answer(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  bool answerElement(std::size_t place, bool isRemoval, NboAttrLog::In& in);
+  void markWhole(std::size_t place);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
   void tellAgain();
@@ -274,6 +277,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
   bool isOn_ = false;      // the peer knows the entity
+  bool wasOn_ = false;     // at any time
   bool isRoot_ = false;    // joined to the log on this side
   bool isComing_ = false;  // the log is about to tell the peer of it
   bool isCopy_ = false;    // in a tree that the peer has joined

@@ -106,7 +106,11 @@ class World::Forwarder : public Dir::NotifieeConst {
 // ---- The world
 
 World::World(U64 seed, Tell tell)
-    : tell_(std::move(tell)), random_(seed), cast_(random_), record_(random_.oneIn(4) ? 256 : 64) {
+    : tell_(std::move(tell)),
+      random_(seed),
+      cast_(random_),
+      record_(random_.oneIn(4) ? 256 : 64),
+      isAuthority_(random_.oneIn(4)) {
   links_.emplace_back('A', tell_);
   connect(links_[0]);
   if (!random_.oneIn(4)) return;
@@ -128,10 +132,11 @@ void World::connect(Link& link) {
   options.log.capacity = record_ * random_.of(std::vector{1, 1, 2, 4, 1000});
   options.log.isDeferred = random_.oneIn(2);
   options.log.alwaysDefer = random_.oneIn(2);
+  options.log.isAuthority = isAuthority_;
   options.log.onRefused = [this](std::exception const& error) {
     if (tell_) tell_(std::string("  refused: ") + error.what());
     hasRefused_ = true;
-    if (isOneWriter()) refused_ = error.what();
+    if (isOneWriter() && !isAuthority_) refused_ = error.what();
   };
   link.connect(options);
 }
@@ -140,8 +145,8 @@ void World::writerIs(Writer writer) {
   if (writer == Writer::c && links_.size() == 1) writer = Writer::a;
   writer_ = writer;
   for (int i = 0; i < int(links_.size()); ++i) {
-    links_[i].ends[0].mayWrite = !isOneWriter() || int(writer) <= i;
-    links_[i].ends[1].mayWrite = isOneWriter() ? int(writer) > i : i == 0;
+    links_[i].ends[0].mayWrite = isAuthority_ || !isOneWriter() || int(writer) <= i;
+    links_[i].ends[1].mayWrite = isAuthority_ || (isOneWriter() ? int(writer) > i : i == 0);
   }
   if (tell_)
     tell_(std::string("changes come from ") +
@@ -317,7 +322,7 @@ void World::drain() {
 }
 
 void World::settle(Random& random) {
-  if (writer_ == Writer::anybody)
+  if (writer_ == Writer::anybody && !isAuthority_)
     reconnect(random.below(10), random);  // where both have written, they agree from then on
   if (tell_) tell_("all arrives");
   drain();

@@ -62,6 +62,7 @@ class World {
   Random random_;
   Cast cast_;
   std::size_t const record_;  // the most bytes of one
+  bool const isAuthority_;    // who has joined an entity decides about it
   Writer writer_ = Writer::eachItsOwn;
   bool hasWaiting_ = false, hasLost_ = false;  // when last compared
   bool hasRefused_ = false;                    // since A and B have connected
