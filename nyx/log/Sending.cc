@@ -197,8 +197,9 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* ke
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
   bool const isWhole = isUnsent || isPassing() || isMarked(place, key) || syncMode_ == synchronizing ||
                        (!adapter.isOn_ && !child->isJustMade());
-  // The peer leaves a present boxed child as it is, so one of an earlier log has to go first.
-  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && isUnsent && hasMoreArguments(a)) putRemoval(place, key);
+  // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
+  bool const mayBeThere = isUnsent || !child->isJustMade();
+  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && hasMoreArguments(a)) putRemoval(place, key);
   if (!adapter.isOn_) {
     if (!isCopy_) log_->claim(adapter);
     adapter.isCopy_ = isCopy_;

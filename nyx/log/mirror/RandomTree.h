@@ -62,6 +62,7 @@ class Change {
   Ptr<Entity> root(NyxType const& type);
   // Sets, creates or removes something. The mutators may refuse it.
   void apply(Entity& entity, NyxAttr const& attribute);
+  void set(Entity& entity, NyxAttr const& attribute);
 
   std::function<void(std::string const&)> tell;
 
@@ -71,7 +72,6 @@ class Change {
   void fill(NyxType const& type, void* value);
   std::string text(NyxType const& type);
   Ptr<Entity> reference(NyxType const& type);
-  void set(Entity& entity, NyxAttr const& attribute);
   void remove(Entity& entity, NyxAttr const& attribute);
 
   Random& random_;

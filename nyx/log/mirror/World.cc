@@ -14,6 +14,7 @@ History historyOf(U64 seed) {
   int const often = random.oneIn(2) ? 5 : 1;
   std::vector<Step::Kind> kinds;
   for (auto [kind, times] : {std::pair(Step::change, 200),
+                             {Step::fill, often},
                              {Step::create, 10},
                              {Step::join, 10},
                              {Step::leave, often},
@@ -234,6 +235,47 @@ void World::change(int side, Random& random) {
   }
 }
 
+// Makes a child that the peers hear of only once it has changed.
+void World::fill(int side, Random& random) {
+  Entities const mine = own(side);
+  if (mine.empty() || !reactions_.empty()) return;
+  Entity& owner = *random.of(mine);
+  std::vector<NyxAttr const*> owning;
+  for (NyxAttr const* const a : cast_.attributes(*owner.fwkType()))
+    if (a->kind == AttrKind::children) owning.push_back(a);
+  if (owning.empty()) return;
+  NyxAttr const& a = *random.of(owning);
+  auto const muteIs = [&](bool isMuted) {
+    for (End* end : ends(side))
+      if (StreamAdapter* const adapter = end->log->adapter(owner))
+        adapter->flagsIs(isMuted ? adapter->flags() | StreamAdapter::mutedByOwner
+                                 : adapter->flags() & ~StreamAdapter::mutedByOwner);
+  };
+  Entities before, after;
+  owner.eachChild([&](Ptr<Entity> const& child) { before.push_back(child); });
+  tell(side, "makes a child that nobody hears of");
+  Entities const known = this->known(side);
+  Change change(random, known, 4 * record_);
+  if (tell_) change.tell = [&](std::string const& text) { tell(side, text); };
+  auto const set = [&](Entity& entity, NyxAttr const& attribute) {
+    try {
+      change.set(entity, attribute);
+    } catch (RangeException const&) {  // a value that the entity refuses
+    }
+  };
+  muteIs(true);
+  set(owner, a);
+  muteIs(false);
+  owner.eachChild([&](Ptr<Entity> const& child) {
+    if (child && std::find(before.begin(), before.end(), child) == before.end()) after.push_back(child);
+  });
+  for (Ptr<Entity> const& child : after) {
+    for (NyxAttr const* const changed : cast_.attributes(*child->fwkType())) set(*child, *changed);
+    tell(side, "tells of it");
+    for (End* end : ends(side)) owner.fwkType()->childAttrLogIs(a, child, &end->log->out());
+  }
+}
+
 // ---- Steps
 
 void World::run(Step const& step) {
@@ -245,6 +287,9 @@ void World::run(Step const& step) {
   switch (step.kind) {
     case Step::change:
       change(side, random);
+      break;
+    case Step::fill:
+      fill(side, random);
       break;
     case Step::create:
       if (writer_ != Writer::c) create(side, random);

@@ -8,7 +8,7 @@
 namespace Nyx::Mirror {
 
 struct Step {
-  enum Kind { change, create, join, leave, end, react, send, run, again, forget, reconnect, settle };
+  enum Kind { change, fill, create, join, leave, end, react, send, run, again, forget, reconnect, settle };
   Kind kind;
   int side;
   U64 seed;  // for all that the step draws
@@ -54,6 +54,7 @@ class World {
   void leave(int side, Ptr<Entity> const& root);
   void end(int side, Ptr<Entity> const& root);
   void change(int side, Random& random);
+  void fill(int side, Random& random);
   void reconnect(int changes, Random& random);
   void drain();
   void tell(int side, std::string const& text) const;
