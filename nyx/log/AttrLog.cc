@@ -69,6 +69,7 @@ StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
 }
 
 StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
+  if (StreamAdapter* const other = known(id)) release(*other);
   return *(adapters_[id] = new StreamAdapter(const_cast<Entity&>(entity), *this, id));
 }
 
@@ -90,16 +91,15 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   adapters_.erase(std::exchange(adapter.entityId_, id));
   adapters_[id] = kept;
   adapter.flowIn_.reset();
-  if (adapter.wasOn_)  // the peer may have references by the old id
-    for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
+  adapter.tellReferrers(true);
 }
 
 // From now on the peer knows the entity.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
-  adapter.isOn_ = adapter.wasOn_ = true;
+  adapter.isOn_ = true;
   adapter.wantPass();
-  adapter.wakeWaiting();
+  adapter.tellReferrers(false);
 }
 
 StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
@@ -122,6 +122,17 @@ void AttrLog::detach(Entity& entity) {
   });
 }
 
+// The peer may have lost an entity and all that it owns.
+void AttrLog::lose(Entity& entity) {
+  if (StreamAdapter* const adapter = this->adapter(entity)) {
+    takeOff(*adapter);
+    adapter->tellReferrers(true);
+  }
+  entity.eachChild([this](Ptr<Entity> const& child) {
+    if (child) lose(*child);
+  });
+}
+
 void AttrLog::takeOff(StreamAdapter& adapter) {
   if (adapter.isOn_ && adapter.isRoot_) roots_.push_back({nullptr, adapter.entityId_});
   adapter.isOn_ = adapter.isRoot_ = false;
@@ -129,8 +140,8 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.syncMode_ = StreamAdapter::unsynchronized;
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
-  adapter.stopWaiting();
-  adapter.wakeWaiting();
+  adapter.forgetReferences();
+  adapter.tellReferrers(false);
 }
 
 // The entity ends.
@@ -141,8 +152,8 @@ void AttrLog::forget(StreamAdapter& adapter) {
 
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
-  adapter.stopWaiting();
-  adapter.wakeWaiting();
+  adapter.forgetReferences();
+  adapter.tellReferrers(true);
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flowOut_.reset();
   adapters_.erase(std::exchange(adapter.entityId_, 0));

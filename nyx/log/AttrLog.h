@@ -111,6 +111,7 @@ class AttrLog : public PtrInterface {
   void bind(StreamAdapter& adapter, U32 flags);
   StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);
   void detach(Entity& entity);
+  void lose(Entity& entity);
   void takeOff(StreamAdapter& adapter);
   void forget(StreamAdapter& adapter);
   void release(StreamAdapter& adapter);

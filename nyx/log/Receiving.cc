@@ -139,7 +139,7 @@ void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_
 // The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
 void StreamAdapter::received(std::size_t place, void const* key) {
   if (key) named(place, key);
-  if (!waits_.empty()) stopWaiting(place, key);
+  if (!references_.empty()) forgetReferences(place, key);
   if (!flowOut_) return;
   dropText(place, key);
   takeOwed(place, key);
@@ -251,12 +251,18 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
     create();
   };
   if (copy && copy != present) {
-    Returning const returning(copy);
-    present ? replace() : create();
-    present = copy;
+    if (present) a.remove(entity_, &key, nullptr);
+    present = child(a, key);  // a reactor may have made one
+    if (!present) {
+      Returning const returning(copy);
+      create();
+      present = copy;
+    }
   }
   StreamAdapter* const adapter = present ? log_->adapter(*present) : nullptr;
   CreatingAgain const again(adapter, told);
+  // What this end has made there, but not told yet, is told by its state.
+  bool const isUntold = present && !adapter && isMarked(place, key);
   // A single child under another id has been replaced by one that looks the same.
   bool const isReplaced = !key && !copy && adapter;
   try {
@@ -270,6 +276,8 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
     replace();
   else
     nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
+  if (isUntold && isOn_)
+    if (Entity* const child = this->child(a, key)) log_->adapterOf(*child).doThis();
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
@@ -289,24 +297,6 @@ void StreamAdapter::complete(ToldArguments& told) {
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
   });
-}
-
-void StreamAdapter::tellReferencesTo(Entity const& entity) {
-  bool isArgument = false;
-  entity_->fwkType()->eachArgument(
-      [&](NyxAttr const& a) { isArgument |= a.refersToEntities() && entityAt(a.field(entity_)) == &entity; });
-  if (isArgument) tellAgain();
-  for (std::size_t place = 0; place < attributes_.size(); ++place) {
-    NyxAttr const& a = attribute(place);
-    if (!a.refersToEntities() || a.ownsEntities() || !entity.fwkType()->isA(a.type)) continue;
-    if (!a.isCollection()) {
-      if (entityAt(a.field(entity_)) == &entity) mark(place, nullptr);
-      continue;
-    }
-    Collection const& all = collection(a);
-    for (auto at = all.first(); at; at = all.behind(at.key))
-      if (entityAt(at.value) == &entity) mark(place, at.key);
-  }
 }
 
 // Tells the peer of the entity once more, and of all that it holds.
@@ -399,7 +389,10 @@ void StreamAdapter::sweepElements(std::size_t place) {
     ItemAt const item{place, element.key};
     if (!hasAdapters(a)) return flowIn_ && flowIn_->marked.contains(item);
     StreamAdapter const* const adapter = log_->adapter(*entityAt(element.value));
-    return (!adapter || adapter->flags_ & muted) && !(flowIn_ && flowIn_->kept.contains(item));
+    if (adapter) return bool(adapter->flags_ & muted);
+    bool const isKept = flowIn_ && flowIn_->kept.contains(item);
+    bool const isNewHere = flowOut_ && flowOut_->changed.contains(item);
+    return !isKept && !isNewHere;
   };
   std::deque<Value> missing;
   Collection const& all = collection(a);
@@ -454,7 +447,7 @@ void StreamAdapter::answer(NboAttrLog::MsgHeader const& header, In& in) {
   bool const isMarker = header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::keep);
   if (isMarker && header.kind != U32(Marker::end)) return;
   if (!attribute(place).isCollection())
-    mark(place, nullptr);
+    answerItem(place, nullptr);
   else if (isMarker || !answerElement(place, isRemoval, in))
     markWhole(place);
 }
@@ -476,10 +469,17 @@ bool StreamAdapter::answerElement(std::size_t place, bool isRemoval, In& in) {
   } catch (std::exception const&) {
     return false;
   }
-  mark(place, key.get());
-  // The peer leaves a present boxed child as it is.
-  if (a.is(AttrTraits::boxed)) flowOut().owed.emplace(place, a, key.get());
+  answerItem(place, key.get());
   return true;
+}
+
+// What the peer had of a child may have gone with all below it, so it is told of that anew.
+void StreamAdapter::answerItem(std::size_t place, void const* key) {
+  NyxAttr const& a = attribute(place);
+  if (Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr) log_->lose(*child);
+  mark(place, key);
+  // The peer leaves a present boxed child as it is.
+  if (a.is(AttrTraits::boxed)) flowOut().owed.emplace(place, a, key);
 }
 
 void StreamAdapter::markWhole(std::size_t place) {

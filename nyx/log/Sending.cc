@@ -82,7 +82,8 @@ void StreamAdapter::onNotificationException(AttributeId id) {
 
 // Sends an attribute or element as it is now, or leaves it for later.
 StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
-  if (!waits_.empty() && stopWaiting(place, key)) mark(place, key);
+  if (!references_.empty() && attribute(place).refersToEntities() && forgetReferences(place, key))
+    mark(place, key);
   Outcome outcome = Outcome::sent;
   try {
     outcome = dropText(place, key) ? Outcome::full : put(place, key);
@@ -346,13 +347,18 @@ void StreamAdapter::freeResyncState() {
   if (flowOut_->text) flowOut_->abort = std::exchange(flowOut_->text, std::nullopt)->place;
 }
 
-// ---- Waiting for the peer to know an entity
+// ---- References to other entities
 
 // The id for a reference to an entity. Without one the item waits until the entity has got it. An entity that
 // has left its tree counts as null until it comes back.
 std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t place, void const* key) {
   std::optional<U64> const id = log_->reference(entity);
-  if (entity && !id.value_or(0)) await(*entity, place, key);
+  if (!entity) return id;
+  bool const isWaiting = !id.value_or(0);
+  StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
+  Item const item = place == kCreation ? Item(place) : Item(place, attribute(place), key);
+  references_.emplace(item,
+                      Reference{&to, to.referrers_.insert(to.referrers_.end(), {this, item, isWaiting})});
   return id;
 }
 
@@ -366,36 +372,33 @@ bool StreamAdapter::knowsArguments(Entity const& entity, std::size_t place, void
   return isKnown;
 }
 
-void StreamAdapter::await(Entity const& entity, std::size_t place, void const* key) {
-  stopWaiting(place, key);
-  StreamAdapter& awaited = log_->awaited(entity);
-  Item const item = place == kCreation ? Item(place) : Item(place, attribute(place), key);
-  waits_.emplace(item, Wait{&awaited, awaited.waiting_.insert(awaited.waiting_.end(), {this, item})});
+// Whether one has waited.
+bool StreamAdapter::forgetReferences(std::size_t place, void const* key) {
+  bool hasWaited = false;
+  for (auto at = references_.find(ItemAt{place, key});
+       at != references_.end() && !ItemLess()(ItemAt{place, key}, at->first); at = references_.erase(at)) {
+    hasWaited |= at->second.referrer->isWaiting;
+    at->second.to->referrers_.erase(at->second.referrer);
+  }
+  return hasWaited;
 }
 
-// Whether it has waited.
-bool StreamAdapter::stopWaiting(std::size_t place, void const* key) {
-  auto const found = waits_.find(ItemAt{place, key});
-  if (found == waits_.end()) return false;
-  found->second.awaited->waiting_.erase(found->second.place);
-  waits_.erase(found);
-  return true;
+void StreamAdapter::forgetReferences() {
+  for (auto& [item, reference] : references_) reference.to->referrers_.erase(reference.referrer);
+  references_.clear();
 }
 
-void StreamAdapter::stopWaiting() {
-  for (auto& [item, wait] : waits_) wait.awaited->waiting_.erase(wait.place);
-  waits_.clear();
-}
-
-// What has waited for this entity is told now, as far as that is possible.
-void StreamAdapter::wakeWaiting() {
-  for (Waiting const& waiting : std::exchange(waiting_, {})) {
-    StreamAdapter& adapter = *waiting.adapter;
-    adapter.waits_.erase(waiting.item);
-    if (waiting.item.place == kCreation)
-      log_->wantRoot(adapter);
-    else if (adapter.isOn_)
-      adapter.mark(waiting.item.place, waiting.item.keyAddress());
+// Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
+void StreamAdapter::tellReferrers(bool all) {
+  std::vector<Referrer> told;
+  for (Referrer const& referrer : referrers_)
+    if (all || referrer.isWaiting) told.push_back(referrer);
+  for (auto const& [adapter, item, isWaiting] : told) {
+    adapter->forgetReferences(item.place, item.keyAddress());
+    if (item.place == kCreation)
+      log_->wantRoot(*adapter);
+    else if (adapter->isOn_)
+      adapter->mark(item.place, item.keyAddress());
   }
 }
 

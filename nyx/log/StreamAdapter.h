@@ -216,23 +216,25 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool walk();
   bool passChanged(std::size_t place);
 
-  // ---- Waiting for the peer to know an entity
+  // ---- References to other entities
 
   static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
-  struct Waiting {
+  // An item that refers to this entity. It waits until the peer has been told of that.
+  struct Referrer {
     StreamAdapter* adapter;
     Item item;
+    bool isWaiting;
   };
-  struct Wait {
-    StreamAdapter* awaited;
-    std::list<Waiting>::iterator place;
+  struct Reference {
+    StreamAdapter* to;
+    std::list<Referrer>::iterator referrer;
   };
+  using References = std::multimap<Item, Reference, ItemLess>;
   std::optional<U64> idOf(Entity const* entity, std::size_t place, void const* key);
   bool knowsArguments(Entity const& entity, std::size_t place, void const* key);
-  void await(Entity const& entity, std::size_t place, void const* key);
-  bool stopWaiting(std::size_t place, void const* key);
-  void stopWaiting();
-  void wakeWaiting();
+  bool forgetReferences(std::size_t place, void const* key);
+  void forgetReferences();
+  void tellReferrers(bool all);
 
   // ---- Receiving
 
@@ -246,13 +248,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
+  void answerItem(std::size_t place, void const* key);
   void answer(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
   bool answerElement(std::size_t place, bool isRemoval, NboAttrLog::In& in);
   void markWhole(std::size_t place);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
   void tellAgain();
-  void tellReferencesTo(Entity const& entity);
   void bindChild(NyxAttr const& owner, void const* key);
   void remove(std::size_t place, void const* key);
   void apply(Call mutator, void const* const* arguments, std::size_t place, void const* key);
@@ -277,15 +279,14 @@ class StreamAdapter final : public Entity::NotifieeConst {
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
   bool isOn_ = false;      // the peer knows the entity
-  bool wasOn_ = false;     // at any time
   bool isRoot_ = false;    // joined to the log on this side
   bool isComing_ = false;  // the log is about to tell the peer of it
   bool isCopy_ = false;    // in a tree that the peer has joined
   StreamedAttrs const& attributes_;
   std::unique_ptr<FlowOut> flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
-  std::map<Item, Wait, ItemLess> waits_;  // what cannot be told yet, with the entity that it waits for
-  std::list<Waiting> waiting_;            // for this entity
+  References references_;  // that this end has told, or has still to tell
+  std::list<Referrer> referrers_;
   // What the peer has told, while reactorActive is set.
   struct {
     std::size_t place;
