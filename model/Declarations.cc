@@ -19,6 +19,7 @@ constexpr char kEnumerationObject[] = R"(
 {extern}Nyx::NyxType const {E}_nyxType;
 {inline}Nyx::NyxType const* _fwkType_{E}() { return &{E}_nyxType; }
 using {E}_GenericIf_ = Nyx::ValueView<{E}>;
+{static}Nyx::Ptr<Nyx::GenericIf> {E}_GenericIf_Is({E} value, bool isConst);
 )";
 
 constexpr char kTableLookup[] = R"(
@@ -89,6 +90,7 @@ class {C}{base} {
   static Nyx::NyxType const nyxType;
   static Nyx::NyxType const* _fwkType() { return &nyxType; }
   Nyx::NyxType const* fwkType() const { return &nyxType; }
+  {baseName}
   using GenericIf_ = Nyx::ValueView<{C}>;
 
 {private}
@@ -123,6 +125,7 @@ std::string valueDeclaration(Type const& type) {
   Words words = classWords(type);
   if (isBounded(type)) addBounds(type, words);
   words["base"] = type.base ? " : public " + words["Base"] : "";
+  words["baseName"] = type.base ? "using nyxBase = " + words["Base"] + ";" : "";
   words["constructor"] = isBounded(type)                     ? filled(kBoundedConstructor, words)
                          : type.constructorArguments.empty() ? ""
                                                              : filled(kConstructor, words);
@@ -167,12 +170,18 @@ constexpr char kReactors[] = R"(
 class NotifieeConst : public Nyx::ReactorConst<{C}{andBase}> {
  public:
   {hooks}
+
+ protected:
+  ~NotifieeConst() override = default;
 };
 using Notifiee = Nyx::Reactor<{C}>;
 )";
 
 constexpr char kReactorsWithoutHooks[] = R"(
-class NotifieeConst : public Nyx::ReactorConst<{C}{andBase}> {};
+class NotifieeConst : public Nyx::ReactorConst<{C}{andBase}> {
+ protected:
+  ~NotifieeConst() override = default;
+};
 using Notifiee = Nyx::Reactor<{C}>;
 )";
 

@@ -126,13 +126,14 @@ constexpr char kModuleList[] = R"(
 namespace Nyx {
 
 namespace Modules {
-extern Module const Framework;
+extern Module const Framework, GenericAccess;
 {declarations}
 }  // namespace Modules
 
 // The framework's own types, then the modules of the model files, as they were listed.
 static constexpr Module const* kAll[] = {
     &Modules::Framework,
+    &Modules::GenericAccess,
     {addresses}
 };
 constinit std::span<Module const* const> const kModules = kAll;
@@ -191,8 +192,8 @@ void emitFile(Model const& model, File const& file, std::filesystem::path const&
                   paragraph(includes(headersFor(file))) + forwardDeclarations(parts) + allDeclarations);
   write(".cc", origin + paragraph(includes({header})) + paragraph(includes({"nyx/Mutators.h"})) +
                    eachType(parts, definitions));
-  write("Tables.cc", origin + paragraph(includes({header, "nyx/Tables.h"})) + eachType(parts, tables) +
-                         paragraph(moduleTable(file)));
+  write("Tables.cc", origin + paragraph(includes({header, "nyx/Tables.h", "nyx/reflection/GenericIf.h"})) +
+                         eachType(parts, tables) + paragraph(moduleTable(file)));
 }
 
 }  // namespace

@@ -84,6 +84,7 @@ struct Member {
   bool hidden = false;
   bool boxed = false;
   bool tree = false;
+  bool orNext = false;
   bool defaultCollection = false;
   bool fixed = false;                 // a derived value that never changes
   Expression value;                   // default, constant, formula or what an alias stands for

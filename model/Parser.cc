@@ -233,7 +233,11 @@ class Parser {
     ++position_;
     modifiers(member);
     declarator(member, rule.form);
-    if (isCollection(rule)) flags({{"tree", &member.tree}, {"default", &member.defaultCollection}});
+    if (isCollection(rule)) {
+      member.tree = accept("tree");
+      member.orNext = member.tree && accept("orNext");
+      member.defaultCollection = accept("default");
+    }
     if (rule.value == Value::required && !nextIs("=")) failExpecting("'='");
     if (rule.value != Value::none && !member.isReference && accept("=")) member.value = expression();
     if (mayReact(owner, member) && accept("then")) member.reactionName = word("a function");

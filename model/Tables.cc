@@ -74,6 +74,7 @@ std::string traits(Member const& m) {
       {m.tree || m.kind == Kind::array, "ordered"},
       {m.defaultCollection, "defaultCollection"},
       {m.owner->isBase && m.owner->isObject() && m.isChangeable(), "virtualMutators"},
+      {m.orNext, "orNext"},
   };
   std::string text;
   for (auto const& trait : all)
@@ -187,15 +188,20 @@ std::string typeTable(Type const& type) {
       .add("isNamed", flag(type.named))
       .add("isRoot", flag(type.root))
       .add("hasFactory", flag(type.factory))
-      .add("make", maker(type));
+      .add("make", maker(type))
+      .add("view", "Nyx::newView<" + cppType + ">");
   return "constinit Nyx::NyxType const " + typeObject(type, type) + " = " + row.text() + ";\n";
 }
+
+constexpr char kNewView[] = R"(
+Nyx::Ptr<Nyx::GenericIf> {E}_GenericIf_Is({E} value, bool isConst) { return {E}_nyxType.view(&value, isConst); }
+)";
 
 std::string enumerationTables(Type const& type) {
   std::string names;
   for (std::string const& e : type.enumerators) names += (names.empty() ? "" : ", ") + quoted(e);
   return "static constexpr char const* " + enumeratorTable(type) + "[] = {" + names + "};\n" +
-         typeTable(type);
+         typeTable(type) + filled(kNewView, {{"E", cppName(type, type)}});
 }
 
 }  // namespace

@@ -17,6 +17,8 @@ void print(NyxType const&, void const* value, std::string& to) {
     char digits[32];
     auto [end, error] = std::to_chars(std::begin(digits), std::end(digits), v);
     to.append(digits, end);
+  } else if constexpr (std::is_null_pointer_v<T>) {
+    to += "None";
   } else {
     printQuoted(v, to);
   }
@@ -34,6 +36,8 @@ void parse(NyxType const&, void* value, TextReader& from) {
     v = from.number();
   } else if constexpr (std::is_integral_v<T>) {
     v = T(from.integer());  // the low bits, whatever the number
+  } else if constexpr (std::is_null_pointer_v<T>) {
+    from.need(" None");
   } else {
     v = from.quoted();
   }
@@ -44,37 +48,48 @@ constexpr Forms kForms{
     print<T>, parse<T>,
     [](NyxType const&, void const* value, NboAttrLog::Out& to) { to.put(*static_cast<T const*>(value)); },
     [](NyxType const&, void* value, NboAttrLog::In& from) { *static_cast<T*>(value) = from.next<T>(); }};
+template <>
+constexpr Forms kForms<std::nullptr_t>{print<std::nullptr_t>, parse<std::nullptr_t>,
+                                       [](NyxType const&, void const*, NboAttrLog::Out&) {},
+                                       [](NyxType const&, void*, NboAttrLog::In&) {}};
 template <class T>
 constexpr Operations kBuiltinOperations = operationsOf<T>(kForms<T>);
-constexpr NyxType builtin(char const* nameSpace, char const* name, Operations const& operations) {
-  return {.kind = TypeKind::builtin, .nameSpace = nameSpace, .longName = name, .operations = operations};
+
+template <class T>
+constexpr NyxType builtin(char const* nameSpace, char const* name) {
+  return {.kind = TypeKind::builtin,
+          .nameSpace = nameSpace,
+          .longName = name,
+          .operations = kBuiltinOperations<T>,
+          .view = newView<T>};
 }
 
 }  // namespace
 
-constinit Operations const kNoOperations{};
-
 // clang-format off
-template <> constinit NyxType const Builtin<bool>::nyxType = builtin("", "bool", kBuiltinOperations<bool>);
-template <> constinit NyxType const Builtin<U8>::nyxType = builtin("", "U8", kBuiltinOperations<U8>);
-template <> constinit NyxType const Builtin<U16>::nyxType = builtin("", "U16", kBuiltinOperations<U16>);
-template <> constinit NyxType const Builtin<U32>::nyxType = builtin("", "U32", kBuiltinOperations<U32>);
-template <> constinit NyxType const Builtin<U64>::nyxType = builtin("", "U64", kBuiltinOperations<U64>);
-template <> constinit NyxType const Builtin<S8>::nyxType = builtin("", "S8", kBuiltinOperations<S8>);
-template <> constinit NyxType const Builtin<S16>::nyxType = builtin("", "S16", kBuiltinOperations<S16>);
-template <> constinit NyxType const Builtin<S32>::nyxType = builtin("", "int", kBuiltinOperations<S32>);
-template <> constinit NyxType const Builtin<S64>::nyxType = builtin("", "S64", kBuiltinOperations<S64>);
-template <> constinit NyxType const Builtin<double>::nyxType = builtin("", "double", kBuiltinOperations<double>);
-template <> constinit NyxType const Builtin<String>::nyxType = builtin("Nyx", "String", kBuiltinOperations<String>);
-template <> constinit NyxType const Builtin<Name>::nyxType = builtin("Nyx", "Name", kBuiltinOperations<Name>);
-template <> constinit NyxType const Builtin<void>::nyxType = builtin("Nyx", "Builtin<void*>", kNoOperations);
+template <> constinit NyxType const Builtin<bool>::nyxType = builtin<bool>("", "bool");
+template <> constinit NyxType const Builtin<U8>::nyxType = builtin<U8>("", "U8");
+template <> constinit NyxType const Builtin<U16>::nyxType = builtin<U16>("", "U16");
+template <> constinit NyxType const Builtin<U32>::nyxType = builtin<U32>("", "U32");
+template <> constinit NyxType const Builtin<U64>::nyxType = builtin<U64>("", "U64");
+template <> constinit NyxType const Builtin<S8>::nyxType = builtin<S8>("", "S8");
+template <> constinit NyxType const Builtin<S16>::nyxType = builtin<S16>("", "S16");
+template <> constinit NyxType const Builtin<S32>::nyxType = builtin<S32>("", "int");
+template <> constinit NyxType const Builtin<S64>::nyxType = builtin<S64>("", "S64");
+template <> constinit NyxType const Builtin<double>::nyxType = builtin<double>("", "double");
+template <> constinit NyxType const Builtin<String>::nyxType = builtin<String>("Nyx", "String");
+template <> constinit NyxType const Builtin<Name>::nyxType = builtin<Name>("Nyx", "Name");
+template <> constinit NyxType const Builtin<std::nullptr_t>::nyxType = builtin<std::nullptr_t>("Nyx", "Builtin<void*>");
 // clang-format on
+
+NyxType const* Name::_fwkType() { return &Builtin<Name>::nyxType; }
 
 constinit NyxType const PtrInterface::nyxType{.kind = TypeKind::counted,
                                               .nameSpace = "Nyx",
                                               .longName = "PtrInterface",
                                               .operations = kReferenceOperations,
-                                              .objectSize = sizeof(PtrInterface)};
+                                              .objectSize = sizeof(PtrInterface),
+                                              .view = newView<PtrInterface>};
 
 constinit NyxAttr const Entity::nyxAttributes[] = {
     {.name = "name",
@@ -96,7 +111,8 @@ constinit NyxType const Entity::nyxType{.kind = TypeKind::entity,
                                         .operations = kReferenceOperations,
                                         .objectSize = sizeof(Entity),
                                         .base = &PtrInterface::nyxType,
-                                        .attributes = nyxAttributes};
+                                        .attributes = nyxAttributes,
+                                        .view = newView<Entity>};
 
 // The types that the framework brings along.
 namespace Modules {

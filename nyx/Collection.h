@@ -204,9 +204,7 @@ class DynArray final : public Collection {
   Element from(void const* key) const override {
     return element(std::max<U32>(first_, *static_cast<U8 const*>(key)));
   }
-  Element behind(void const* key) const override {
-    return element(std::max<U32>(first_, *static_cast<U8 const*>(key) + 1));
-  }
+  Element behind(void const* key) const override { return element(*static_cast<U8 const*>(key) + 1); }
 
  private:
   Element element(U32 index) const {

@@ -12,7 +12,8 @@ constinit NyxType const Dir::nyxType{.kind = TypeKind::entity,
                                      .operations = kReferenceOperations,
                                      .objectSize = sizeof(Dir),
                                      .base = &Entity::nyxType,
-                                     .isNamed = true};
+                                     .isNamed = true,
+                                     .view = newView<Dir>};
 
 static std::vector<Dir*>& dirs() {
   static std::vector<Dir*> all;

@@ -15,6 +15,9 @@ class Dir : public Entity {
   class NotifieeConst : public ReactorConst<Dir> {
    public:
     virtual void onEntity(Ptr<Entity> const&) {}  // has come or gone
+
+   protected:
+    ~NotifieeConst() override = default;
   };
 
   explicit Dir(Name name = {});
@@ -34,6 +37,10 @@ class Dir : public Entity {
     return {};
   }
 
+  // The first of that name, whatever it is; null when there is none.
+  Ptr<Entity> entry(Name const& name) const { return entity<Entity>(name); }
+
+  using GenericIf_ = ObjectView<Dir, GenericIfEntity>;
   static NyxType const nyxType;
   static NyxType const* _fwkType() { return &nyxType; }
   NyxType const* fwkType() const override { return &nyxType; }

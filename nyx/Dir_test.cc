@@ -22,6 +22,8 @@ TEST(Dir, HoldsRootsAndTellsWhichComeAndGo) {
   Ptr<Entity> const config = dir->newEntity("Hardware::Diradu::Config", "sys");
   EXPECT_EQ(dir->entity<Config>("sys"), config);
   EXPECT_EQ(dir->entity<Status>("sys"), nullptr);
+  EXPECT_EQ(dir->entry("sys"), config);
+  EXPECT_EQ(dir->entry("other"), nullptr);
   dir->entityIs(config);
   dir->entityDel(config);
   dir->entityDel(config);

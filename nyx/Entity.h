@@ -163,8 +163,9 @@ class Entity : public PtrInterface {
 };
 
 // A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of changes
-// while it is registered and its notification is active. Reactors are counted objects: hold them with a Ptr.
-// One that nobody holds yet, or any more, is told nothing.
+// while it is registered and its notification is active. Reactors are counted objects: make them with `new`
+// and hold them with a Ptr. One that nobody holds yet, or any more, is told nothing. A class of your own
+// compiles on the stack too, where it hears nothing, unless it declares its destructor protected.
 class Entity::NotifieeConst : public PtrInterface {
  public:
   // An entity of a type that the reactor's hooks do not fit unbinds it, as null does.
@@ -230,6 +231,7 @@ class ReactorConst : public Base::NotifieeConst {
 
  protected:
   ReactorConst() { this->notifierType_ = &T::nyxType; }
+  ~ReactorConst() override = default;
 };
 
 // A reactor that may also change its notifier.
@@ -237,6 +239,9 @@ template <class T>
 class Reactor : public T::NotifieeConst {
  public:
   T* notifier() const { return this->template notifierAs<T>(); }
+
+ protected:
+  ~Reactor() override = default;
 };
 
 }  // namespace Nyx

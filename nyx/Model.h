@@ -46,11 +46,6 @@ namespace Nyx {
 
 struct StreamBogon {};  // tells the constructor that reads a log from the others
 
-template <class T>
-class ValueView;
-template <class T, class BaseView>
-class ObjectView;
-
 // Refuses a number that is out of bounds before it is narrowed.
 inline U64 within(U64 value, U64 lowest, U64 highest, char const* error) {
   if (value < lowest || value > highest) throwRangeException(error);

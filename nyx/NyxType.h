@@ -25,6 +25,10 @@ class Entity;
 class GenericIf;
 class NyxType;
 class TextReader;
+template <class T>
+class ValueView;
+template <class T, class BaseView>
+class ObjectView;
 
 using AttributeId = U32;
 
@@ -81,6 +85,7 @@ enum class AttrTraits : U16 {
   ordered = 64,             // a collection in the order of its keys
   defaultCollection = 128,  // the one collection that stands for its entity
   virtualMutators = 256,
+  orNext = 512,  // a walk from a key that is not there starts at the next one
 };
 constexpr AttrTraits operator|(AttrTraits a, AttrTraits b) { return AttrTraits(U16(a) | U16(b)); }
 
@@ -137,6 +142,8 @@ class NyxType {
   bool hasFactory = false;
   // Makes a value or entity from all its constructor arguments; the result is a Ptr<Entity> or the value.
   void (*make)(void const* const* arguments, void* result) = nullptr;
+  // Makes the view of a value (null: the default one) or of an object of this type.
+  Ptr<GenericIf> (*view)(void const* shown, bool isConst) = nullptr;
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);
@@ -197,56 +204,6 @@ struct Module {
 };
 extern std::span<Module const* const> const kModules;  // in the order in which they start
 
-// One value of any type.
-class Value {
- public:
-  explicit Value(NyxType const& type) : type_(type), at_(place()) { type.operations.create(at_); }
-  Value(NyxType const& type, void const* from) : type_(type), at_(place()) {
-    type.operations.copy(at_, from);
-  }
-  Value(Value const& other) : Value(other.type_, other.at_) {}
-  Value& operator=(Value const&) = delete;
-  ~Value() {
-    if (type_.operations.destroy) type_.operations.destroy(at_);
-    if (at_ != near_) ::operator delete(at_);
-  }
-  Value& operator=(void const* from) {
-    type_.operations.assign(at_, from);
-    return *this;
-  }
-  NyxType const& type() const { return type_; }
-  void* get() { return at_; }
-  void const* get() const { return at_; }
-
- private:
-  void* place() {
-    return type_.operations.size <= sizeof near_ ? near_ : ::operator new(type_.operations.size);
-  }
-  NyxType const& type_;
-  alignas(std::max_align_t) char near_[32];
-  void* at_;
-};
-
-// Several values, and their addresses as functions without types take them.
-class Values {
- public:
-  Value& add(NyxType const& type) { return add(Value(type)); }
-  Value& add(Value const& value) {
-    addresses_.push_back(all_.emplace_back(value).get());
-    return all_.back();
-  }
-  Value& operator[](std::size_t i) { return all_[i]; }
-  Value const& operator[](std::size_t i) const { return all_[i]; }
-  std::size_t size() const { return all_.size(); }
-  auto begin() const { return all_.begin(); }
-  auto end() const { return all_.end(); }
-  operator void const* const*() const { return addresses_.data(); }
-
- private:
-  std::deque<Value> all_;
-  std::vector<void const*> addresses_;
-};
-
 // ---- From a C++ type to its NyxType: a member of the model's classes, a function for all others.
 
 template <class T>
@@ -272,14 +229,18 @@ template <> NyxType const Builtin<S64>::nyxType;
 template <> NyxType const Builtin<double>::nyxType;
 template <> NyxType const Builtin<String>::nyxType;
 template <> NyxType const Builtin<Name>::nyxType;
-template <> NyxType const Builtin<void>::nyxType;
+template <> NyxType const Builtin<std::nullptr_t>::nyxType;
 // clang-format on
 
-template <class T>
-requires(std::is_arithmetic_v<T> || std::is_void_v<T> ||
-         std::is_base_of_v<Text, T>) constexpr NyxType const& nyxTypeOf(Tag<T>) {
+template <class T, class... All>
+concept OneOf = (std::is_same_v<T, All> || ...);
+
+template <OneOf<bool, U8, U16, U32, U64, S8, S16, S32, S64, double, String, Name, std::nullptr_t> T>
+constexpr NyxType const& nyxTypeOf(Tag<T>) {
   return Builtin<T>::nyxType;
 }
+// What a function without result returns.
+constexpr NyxType const& nyxTypeOf(Tag<void>) { return Builtin<std::nullptr_t>::nyxType; }
 
 template <class T>
 concept Modelled = requires {
@@ -294,6 +255,65 @@ constexpr NyxType const& typeOf() {
   else
     return nyxTypeOf(Tag<T>());
 }
+
+// The function for the tables that makes the view of a T. Generic access defines it.
+template <class T>
+Ptr<GenericIf> newView(void const* shown, bool isConst);
+
+// ---- Values of any type
+
+class Value {
+ public:
+  explicit Value(NyxType const& type) : type_(type), at_(place(type.operations.size)) {
+    type.operations.create(at_);
+  }
+  Value(NyxType const& type, void const* from) : type_(type), at_(place(type.operations.size)) {
+    type.operations.copy(at_, from);
+  }
+  template <Modelled T>
+  explicit Value(T const& value) : type_(typeOf<T>()), at_(place(sizeof(T))) {
+    new (at_) T(value);
+  }
+  Value(Value const& other) : Value(other.type_, other.at_) {}
+  Value& operator=(Value const&) = delete;
+  ~Value() {
+    if (type_.operations.destroy) type_.operations.destroy(at_);
+    if (at_ != near_) ::operator delete(at_);
+  }
+  Value& operator=(void const* from) {
+    type_.operations.assign(at_, from);
+    return *this;
+  }
+  NyxType const& type() const { return type_; }
+  void* get() { return at_; }
+  void const* get() const { return at_; }
+
+ private:
+  void* place(std::size_t size) { return size <= sizeof near_ ? near_ : ::operator new(size); }
+  NyxType const& type_;
+  void* at_;
+  alignas(std::max_align_t) char near_[32];
+};
+
+// Several values, and their addresses as functions without types take them.
+class Values {
+ public:
+  Value& add(NyxType const& type) { return add(Value(type)); }
+  Value& add(Value const& value) {
+    addresses_.push_back(all_.emplace_back(value).get());
+    return all_.back();
+  }
+  Value& operator[](std::size_t i) { return all_[i]; }
+  Value const& operator[](std::size_t i) const { return all_[i]; }
+  std::size_t size() const { return all_.size(); }
+  auto begin() const { return all_.begin(); }
+  auto end() const { return all_.end(); }
+  operator void const* const*() const { return addresses_.data(); }
+
+ private:
+  std::deque<Value> all_;
+  std::vector<void const*> addresses_;
+};
 
 // Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.
 template <class F>

@@ -66,6 +66,7 @@ class String8 : public Text {
 class Name : public Text {
  public:
   using Text::Text;
+  static NyxType const* _fwkType();
 };
 
 using String = String8;

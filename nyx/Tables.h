@@ -176,6 +176,5 @@ inline constexpr Operations kWrappedOperations = operationsOf<T>(wrapped<T>());
 void writeReference(NyxType const&, void const* value, NboAttrLog::Out& to);
 void readReference(NyxType const&, void* value, NboAttrLog::In& from);
 extern Operations const kReferenceOperations;  // to entities
-extern Operations const kNoOperations;
 
 }  // namespace Nyx

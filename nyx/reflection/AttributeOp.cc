@@ -75,7 +75,7 @@ void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& inde
 
 // What an attribute holds; null when that is no entity.
 Ptr<GenericIf> viewOf(NyxAttr const& a, void const* value, bool isConst) {
-  if (a.type.kind != TypeKind::entity) return a.type.genericIf(value, isConst);
+  if (a.type.kind != TypeKind::entity) return a.type.view(value, isConst);
   return NyxType::genericIf(entityAt(value).get(), isConst || a.is(AttrTraits::constEntity));
 }
 
@@ -209,7 +209,7 @@ class Operation {
   Ptr<GenericIf> view(void const* value) const { return viewOf(a_, value, isConst_); }
   template <class T>
   Ptr<GenericIf> numberView(T number) const {
-    return typeOf<T>().genericIf(&number, isConst_);
+    return newView<T>(&number, isConst_);
   }
 
   [[noreturn]] void refuse() const { GenericIf::throwOpNotSupportedException(a_.name, op_); }
@@ -226,30 +226,34 @@ class Operation {
 
 }  // namespace
 
-Ptr<GenericIf> GenericIf::attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
-                                      Ptr<GenericIf> const& argument) {
-  if (op.op >= AttributeOp::set && isConst_) throwConstException("attempting to modify a const instance");
-  NyxAttr const& attribute = this->attribute(op.id);
-  return Operation(type_, attribute, object(), isConst_, op.op, index, argument).run();
+Ptr<GenericIf> GenericIf::operate(AttributeOp const& op, Ptr<GenericIf const> const& index,
+                                  Ptr<GenericIf> const& argument, bool isConst) const {
+  if (op.op >= AttributeOp::set && isConst) throwConstException("attempting to modify a const instance");
+  void* const object = validObject();
+  return Operation(type_, attribute(op.id), object, isConst, op.op, index, argument).run();
 }
 
 // ---- Iterators
 
-GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst(AttributeId id) const {
-  AttributeIteratorConst iterator(this, collection(id));
+GenericIf::AttributeIteratorConst GenericIf::first(AttributeId id, bool isConst) const {
+  AttributeIteratorConst iterator(this, collection(id), isConst);
   iterator.moveTo(iterator.elements().first().key);
   return iterator;
 }
 
-GenericIf::AttributeIteratorConst GenericIf::attributeIteratorKeyConst(
-    AttributeId id, Ptr<GenericIf const> const& key) const {
-  AttributeIteratorConst iterator(this, collection(id));
+GenericIf::AttributeIteratorConst GenericIf::from(AttributeId id, Ptr<GenericIf const> const& key,
+                                                  bool isConst) const {
+  AttributeIteratorConst iterator(this, collection(id), isConst);
   void const* const wanted = keyGiven(*iterator.collection_, key);
-  if (iterator.elements().find(wanted)) iterator.moveTo(wanted);
+  if (iterator.collection_->is(AttrTraits::orNext))
+    iterator.moveTo(iterator.elements().from(wanted).key);
+  else if (iterator.elements().find(wanted))
+    iterator.moveTo(wanted);
   return iterator;
 }
 
 NyxAttr const& GenericIf::collection(AttributeId id) const {
+  validObject();
   NyxAttr const& a = attribute(id);
   if (!a.isCollection()) throwOpNotSupportedException(a.name, AttributeOp::count);
   return a;
@@ -270,7 +274,7 @@ GenericIf::AttributeIteratorConst& GenericIf::AttributeIteratorConst::operator++
 
 Ptr<GenericIf> GenericIf::AttributeIteratorConst::value() const {
   void const* const found = key_ ? elements().find(key_->voidPtrIs(collection_->keyType)) : nullptr;
-  return found ? viewOf(*collection_, found, view_->isConst()) : nullptr;
+  return found ? viewOf(*collection_, found, isConst_) : nullptr;
 }
 
 // ---- Making values and entities from lists of arguments

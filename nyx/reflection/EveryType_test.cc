@@ -70,9 +70,7 @@ bool same(Ptr<GenericIf> const& a, Ptr<GenericIf> const& b) {
 
 // Notes what it hears: the attribute, and the key that has changed.
 struct Watcher : GenericIfEntity {
-  explicit Watcher(Entity* entity) : GenericIfEntity(*entity->fwkType(), entity, false) {
-    hasNotificationActiveIs(true);
-  }
+  explicit Watcher(Entity* entity) : GenericIfEntity(*entity->fwkType(), entity) {}
   void onAttribute(AttributeId id) override { heard += attributeString(id).str() + ' '; }
   void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) override {
     heard += attributeString(id).str() + '[' + key->strRep().str() + "] ";
@@ -161,6 +159,18 @@ TEST_F(EveryType, CanBeReadAndChanged) {
     ++count;
   }
   EXPECT_GE(count, 95u);
+}
+
+TEST(EveryTypeOfValues, HasADefaultThatReadsBack) {
+  for (TypeRecord const* recorded : IntrospectionReactor::global().types()) {
+    NyxType const& type = recorded->type;
+    if (type.isObject()) continue;
+    SCOPED_TRACE(type.fullName());
+    EXPECT_EQ(NyxType::type(type.fullName()), &type);
+    Ptr<GenericIf> const value = type.genericIf(static_cast<void const*>(nullptr), false);
+    EXPECT_EQ(value->type(), &type);
+    EXPECT_EQ(type.genericIf(value->strRep(), false)->strRep(), value->strRep());
+  }
 }
 
 }  // namespace

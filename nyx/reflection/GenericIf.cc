@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "nyx/Dir.h"
 #include "nyx/Tables.h"
 
 namespace Nyx {
@@ -44,17 +45,19 @@ String8 GenericIf::attributeString(AttributeId id) const {
   return attribute ? attribute->name : "unknown";
 }
 
+void* GenericIf::validObject() const {
+  void* const shown = object();
+  if (!shown) throwTypeException(std::string(type_.shortName()));
+  return shown;
+}
+
 NyxAttr const& GenericIf::attribute(AttributeId id) const {
-  if (!object()) throwTypeException(std::string(type_.shortName()));
   NyxAttr const* attribute = id == kFwkKey ? type_.fwkKey() : type_.attribute(id);
   if (!attribute) throwUnknownAttrException(std::string(type_.shortName()));
   return *attribute;
 }
 
 // ---- Values
-
-GenericIfValue::GenericIfValue(NyxType const& type, void const* value, bool isConst)
-    : GenericIf(type, isConst), value_(value ? Value(type, value) : Value(type)) {}
 
 void* GenericIfValue::voidPtrIs(NyxType const* wanted) const {
   if (wanted != type()) throwTypeException(std::string(type()->shortName()));
@@ -67,20 +70,18 @@ String8 GenericIfValue::strRep() const {
   return text;
 }
 
-Ptr<GenericIf> GenericIfValue::clone() const { return type()->genericIf(object(), isConst()); }
-
 // An enumerator answers every operation with itself.
-Ptr<GenericIf> GenericIfValue::attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
-                                           Ptr<GenericIf> const& argument) {
+Ptr<GenericIf> GenericIfValue::operate(AttributeOp const& op, Ptr<GenericIf const> const& index,
+                                       Ptr<GenericIf> const& argument, bool isConst) const {
   if (type()->kind == TypeKind::enumeration) {
     if (op.id != kEnumeratorValue) throwUnknownAttrException(std::string(type()->shortName()));
     return type()->genericIf(object(), false);
   }
   if (op.id == 0 && op.op == AttributeOp::compare) {
     if (!index) throwTypeException("nyxOpArg");
-    return new ValueView<bool>(type()->operations.equal(object(), index->voidPtrIs(type())), isConst());
+    return new ValueView<bool>(type()->operations.equal(object(), index->voidPtrIs(type())), isConst);
   }
-  return GenericIf::attributeOp(op, index, argument);
+  return GenericIf::operate(op, index, argument, isConst);
 }
 
 static void printList(NyxType const&, void const* value, std::string& to) {
@@ -92,14 +93,61 @@ static void printList(NyxType const&, void const* value, std::string& to) {
   }
   to += ']';
 }
-static constexpr Operations kListOperations =
-    operationsOf<GenericIf::List>({.print = printList, .parse = nullptr, .write = nullptr, .read = nullptr});
+
+// The texts of most types look alike, so what is read is a truth, a whole number or a text.
+static Ptr<GenericIf const> parseArgument(TextReader& from) {
+  from.skipBlanks();
+  if (from.accept("None")) return nullptr;
+  if (from.accept("True")) return new ValueView<bool>(true);
+  if (from.accept("False")) return new ValueView<bool>(false);
+  if (from.startsWith('\'') || from.startsWith('"')) return new ValueView<String>(from.quoted());
+  return new ValueView<S64>(from.integer());
+}
+
+static void parseList(NyxType const&, void* value, TextReader& from) {
+  GenericIf::List parsed;
+  from.need(" [");
+  for (from.skipBlanks(); !from.accept("]"); from.skipBlanks()) {
+    if (!parsed.empty()) from.need(", ");
+    parsed.push_back(parseArgument(from));
+  }
+  *static_cast<GenericIf::List*>(value) = parsed;
+}
+
+// No log has lists of arguments.
+static constexpr Operations kListOperations = operationsOf<GenericIf::List>(
+    {.print = printList, .parse = parseList, .write = nullptr, .read = nullptr});
 constinit NyxType const GenericIf::List::nyxType{.kind = TypeKind::builtin,
                                                  .nameSpace = "Nyx",
                                                  .longName = "GenericIf::List",
-                                                 .operations = kListOperations};
+                                                 .operations = kListOperations,
+                                                 .view = newView<List>};
+
+namespace Modules {
+static constexpr NyxType const* kTypes[] = {&GenericIf::List::nyxType};
+extern Module const GenericAccess;
+constinit Module const GenericAccess{"Nyx", kTypes, {}};
+}  // namespace Modules
 
 // ---- Counted objects and entities
+
+// An object of another type is none.
+static PtrInterface* asOneOf(NyxType const& type, PtrInterface* object) {
+  return object && object->fwkType()->isA(type) ? object : nullptr;
+}
+
+GenericIfPtrInterface::GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterface> const& object,
+                                             bool isConst, bool hears)
+    : GenericIf(type, isConst), object_(asOneOf(type, object.get())) {
+  if (!hears) return;
+  isRegisteredNotifieeIs(true);
+  GenericIf::notifierIs(object_);
+}
+
+void GenericIfPtrInterface::notifierIs(Ptr<PtrInterface const> const& object) {
+  object_ = asOneOf(*type(), const_cast<PtrInterface*>(object.get()));
+  GenericIf::notifierIs(object_);
+}
 
 void* GenericIfPtrInterface::voidPtrIs(NyxType const* wanted) const {
   if (!type()->isA(*wanted)) throwTypeException(std::string(type()->shortName()));
@@ -110,8 +158,6 @@ String8 GenericIfPtrInterface::strRep() const { return object_ ? type()->fullNam
 
 String8 GenericIfEntity::strRep() const { return obj() ? obj()->fullName() : "None"; }
 
-Ptr<GenericIf> GenericIfPtrInterface::clone() const { return type()->genericIf_(object_.get(), isConst()); }
-
 // ---- Being told of changes
 
 // What the client of a view wants to hear later.
@@ -121,54 +167,27 @@ struct GenericIfEntity::HeldBack {
   std::map<AttributeId, Ptr<GenericIf const>> keys;  // of changed collections; null for more than one
 };
 
-// Watches the entity on behalf of its view.
-class GenericIfEntity::Listener : public Entity::NotifieeConst {
- public:
-  explicit Listener(GenericIfEntity* view) : view(view) {
-    isWeakReferenceIs(true);
-    isRegisteredNotifieeIs(true);
-    notifierIs(Ptr<PtrInterface const>(view->obj()));
-  }
-
-  GenericIfEntity* view;  // null once it has gone
-  HeldBack heldBack;
-
- private:
-  void nyxOnChange(AttributeId id, void const* key) override {
-    Ptr<GenericIfEntity> const client = view;
-    NyxAttr const* attribute = client ? client->type()->attribute(id) : nullptr;
-    if (!attribute) return;  // the view shows the entity as one of its base types
-    Ptr<GenericIf const> const keyView = key ? attribute->keyType->genericIf(key, true) : nullptr;
-    if (client->isDeferred(id))
-      holdBack(id, keyView);
-    else
-      client->tell(id, keyView);
-  }
-  void onNotificationException(AttributeId id) override {
-    if (Ptr<GenericIfEntity> const client = view) client->onNotificationException(id);
-  }
-
-  void holdBack(AttributeId id, Ptr<GenericIf const> const& key) {
-    AttributeId& attribute = heldBack.attribute;
-    attribute = attribute == HeldBack::nothing || attribute == id ? id : HeldBack::several;
-    if (!key) return;
-    auto const [held, isFirst] = heldBack.keys.emplace(id, key);
-    if (!isFirst) held->second = nullptr;
-  }
-};
-
-GenericIfEntity::GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst)
-    : GenericIfPtrInterface(type, entity, isConst) {}
+GenericIfEntity::GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst, bool hears)
+    : GenericIfPtrInterface(type, entity, isConst, hears) {}
 GenericIfEntity::~GenericIfEntity() = default;
 
-void GenericIfEntity::handleZeroRef() {
-  if (listener_) listener_->view = nullptr;
-  GenericIfPtrInterface::handleZeroRef();
+void GenericIfEntity::nyxOnChange(AttributeId id, void const* key) {
+  NyxAttr const* attribute = type()->attribute(id);
+  if (!attribute) return;  // the view shows the entity as one of its base types
+  Ptr<GenericIf const> const keyView = key ? attribute->keyType->genericIf(key, isConst()) : nullptr;
+  if (isDeferred(id))
+    holdBack(id, keyView);
+  else
+    tell(id, keyView);
 }
 
-void GenericIfEntity::hasNotificationActiveIs(bool active) {
-  if (!listener_ && active && obj()) listener_ = new Listener(this);
-  if (listener_) listener_->hasNotificationActiveIs(active);
+void GenericIfEntity::holdBack(AttributeId id, Ptr<GenericIf const> const& key) {
+  if (!heldBack_) heldBack_ = std::make_unique<HeldBack>();
+  AttributeId& attribute = heldBack_->attribute;
+  attribute = attribute == HeldBack::nothing || attribute == id ? id : HeldBack::several;
+  if (!key) return;
+  auto const [held, isFirst] = heldBack_->keys.emplace(id, key);
+  if (!isFirst) held->second = nullptr;
 }
 
 void GenericIfEntity::tell(AttributeId id, Ptr<GenericIf const> const& key) {
@@ -179,7 +198,8 @@ void GenericIfEntity::tell(AttributeId id, Ptr<GenericIf const> const& key) {
 }
 
 void GenericIfEntity::tell(HeldBack const& heldBack) {
-  Ptr<GenericIfEntity> const self = this;
+  // In the view's constructor nobody holds it yet, and letting go would end it.
+  Ptr<GenericIfEntity> const self = references() ? this : nullptr;
   bool const tellsAll = heldBack.attribute == HeldBack::everything;
   type()->eachAttribute([&](NyxAttr const& a) {
     if (!a.notifies()) return;
@@ -197,11 +217,11 @@ void GenericIfEntity::tell(HeldBack const& heldBack) {
 }
 
 void GenericIfEntity::handleNotification() {
-  if (listener_) tell(std::exchange(listener_->heldBack, {}));
+  if (auto const heldBack = std::exchange(heldBack_, nullptr)) tell(*heldBack);
 }
 
 void GenericIfEntity::replay() {
-  if (listener_) listener_->heldBack = {};
+  heldBack_ = nullptr;
   tell(HeldBack{.attribute = HeldBack::everything, .keys = {}});
 }
 
@@ -209,13 +229,11 @@ void GenericIfEntity::replay() {
 
 Ptr<GenericIf> NyxType::genericIf(void const* value, bool isConst) const {
   if (isObject()) GenericIf::throwTypeException(std::string(shortName()));
-  return new GenericIfValue(*this, value, isConst);
+  return view(value, isConst);
 }
 
 Ptr<GenericIf> NyxType::genericIf_(PtrInterface* object, bool isConst) const {
-  if (kind != TypeKind::entity) return new GenericIfPtrInterface(*this, object, isConst);
-  bool const isEntity = object && object->fwkType()->kind == TypeKind::entity;
-  return new GenericIfEntity(*this, isEntity ? static_cast<Entity*>(object) : nullptr, isConst);
+  return view(asOneOf(*this, object), isConst);
 }
 
 Ptr<GenericIf> NyxType::genericIf(PtrInterface* object, bool isConst) {
@@ -236,5 +254,24 @@ Ptr<GenericIf> NyxType::genericIf(String8 const& text, bool isConst) const {
   if (!isObject()) return genericIf(value.get(), isConst);
   return genericIf_(entityAt(value.get()).get(), isConst);
 }
+
+// The views of the framework's own types, whose tables know no more than that there are some.
+using MakeView = Ptr<GenericIf>(void const* shown, bool isConst);
+template MakeView newView<bool>;
+template MakeView newView<U8>;
+template MakeView newView<U16>;
+template MakeView newView<U32>;
+template MakeView newView<U64>;
+template MakeView newView<S8>;
+template MakeView newView<S16>;
+template MakeView newView<S32>;
+template MakeView newView<S64>;
+template MakeView newView<double>;
+template MakeView newView<String>;
+template MakeView newView<Name>;
+template MakeView newView<std::nullptr_t>;
+template MakeView newView<PtrInterface>;
+template MakeView newView<Entity>;
+template MakeView newView<Dir>;
 
 }  // namespace Nyx

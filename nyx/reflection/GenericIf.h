@@ -1,7 +1,10 @@
 // Generic access: views, through which code that knows none of the types reads and changes values and
 // entities. Each type has its view class as `T::GenericIf_`; all of them work from the tables of the types.
+// Views are counted objects: make them with `new` and hold them with a Ptr.
 #pragma once
 
+#include <initializer_list>
+#include <memory>
 #include <vector>
 
 #include "nyx/Entity.h"
@@ -39,7 +42,8 @@ class UnknownArgException : public GenericIfException {
 
 // ---- Views
 
-class GenericIf : public PtrInterface {
+// A view is a reactor too, so that clients can be told of the changes of an entity.
+class GenericIf : public Entity::NotifieeConst {
  public:
   struct AttributeOp {
     // The key of a collection's element is given as index, a new value as argument. A function's arguments
@@ -59,7 +63,27 @@ class GenericIf : public PtrInterface {
 
   class List;   // of arguments, each as a view; null is no entity
   class List_;  // the view of a List
-  class AttributeIteratorConst;
+
+  // A place in a collection. It goes on from its key, whatever has changed in the meantime.
+  class AttributeIteratorConst {
+   public:
+    explicit operator bool() const { return bool(key_); }  // not past the end
+    Ptr<GenericIf const> const& key() const { return key_; }
+    Ptr<GenericIf> value() const;  // null once the element is gone
+    AttributeIteratorConst& operator++();
+
+   private:
+    friend class GenericIf;
+    AttributeIteratorConst(GenericIf const* view, NyxAttr const& collection, bool isConst)
+        : view_(view), collection_(&collection), isConst_(isConst) {}
+    void moveTo(void const* key);
+    Collection const& elements() const;
+
+    Ptr<GenericIf const> view_;
+    NyxAttr const* collection_;
+    bool isConst_;
+    Ptr<GenericIf const> key_;
+  };
 
   NyxType const* type() const { return &type_; }
   bool isConst() const { return isConst_; }
@@ -70,17 +94,33 @@ class GenericIf : public PtrInterface {
     return static_cast<T*>(voidPtrIs(&typeOf<T>()));
   }
   virtual String8 strRep() const = 0;
-  virtual Ptr<GenericIf> clone() const = 0;
 
   AttributeId attributeId(String8 const& name) const;
   String8 attributeString(AttributeId id) const;  // "unknown" for an id that the type does not have
-  // Null is the view of a missing entity, and the result of what has none.
-  virtual Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index = {},
-                                     Ptr<GenericIf> const& argument = {});
 
-  // Walks through a collection: from its first element, or on the element with exactly that key.
-  AttributeIteratorConst attributeIteratorConst(AttributeId id) const;
-  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id, Ptr<GenericIf const> const& key) const;
+  // ---- For a pointer to const, each view is a const one.
+
+  Ptr<GenericIf> clone() { return type_.view(object(), isConst_); }
+  Ptr<GenericIf const> clone() const { return type_.view(object(), true); }
+  // Null is the view of a missing entity, and the result of what has none.
+  Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index = {},
+                             Ptr<GenericIf> const& argument = {}) {
+    return operate(op, index, argument, isConst_);
+  }
+  Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index = {},
+                             Ptr<GenericIf> const& argument = {}) const {
+    return operate(op, index, argument, true);
+  }
+  // Walks through a collection from its first element.
+  AttributeIteratorConst attributeIteratorConst(AttributeId id) { return first(id, isConst_); }
+  AttributeIteratorConst attributeIteratorConst(AttributeId id) const { return first(id, true); }
+  // Walks from the element with exactly that key, or from the next one where the model says so.
+  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id, Ptr<GenericIf const> const& key) {
+    return from(id, key, isConst_);
+  }
+  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id, Ptr<GenericIf const> const& key) const {
+    return from(id, key, true);
+  }
 
   [[noreturn]] static void throwConstException(std::string const& text);
   [[noreturn]] static void throwTypeException(std::string const& name);
@@ -91,50 +131,39 @@ class GenericIf : public PtrInterface {
 
  protected:
   GenericIf(NyxType const& type, bool isConst) : type_(type), isConst_(isConst) {}
+  ~GenericIf() override = default;
+
   // The object that the type's tables work on; null for a view of nothing.
   virtual void* object() const = 0;
+  virtual Ptr<GenericIf> operate(AttributeOp const& op, Ptr<GenericIf const> const& index,
+                                 Ptr<GenericIf> const& argument, bool isConst) const;
 
  private:
+  void* validObject() const;  // a type error for a view of nothing
   NyxAttr const& attribute(AttributeId id) const;
   NyxAttr const& collection(AttributeId id) const;
+  AttributeIteratorConst first(AttributeId id, bool isConst) const;
+  AttributeIteratorConst from(AttributeId id, Ptr<GenericIf const> const& key, bool isConst) const;
 
   NyxType const& type_;
   bool const isConst_;
 };
 
-// A place in a collection. It goes on from its key, whatever has changed in the meantime.
-class GenericIf::AttributeIteratorConst {
- public:
-  explicit operator bool() const { return bool(key_); }  // not past the end
-  Ptr<GenericIf const> const& key() const { return key_; }
-  Ptr<GenericIf> value() const;  // null once the element is gone
-  AttributeIteratorConst& operator++();
-
- private:
-  friend class GenericIf;
-  AttributeIteratorConst(GenericIf const* view, NyxAttr const& collection)
-      : view_(view), collection_(&collection) {}
-  void moveTo(void const* key);
-  Collection const& elements() const;
-
-  Ptr<GenericIf const> view_;
-  NyxAttr const* collection_;
-  Ptr<GenericIf const> key_;
-};
-
 // A view of a value holds a copy of it. Nothing leads back to where the value came from.
 class GenericIfValue : public GenericIf {
  public:
-  GenericIfValue(NyxType const& type, void const* value, bool isConst);  // null: the default value
-
   void* voidPtrIs(NyxType const* type) const override;
   String8 strRep() const override;
-  Ptr<GenericIf> clone() const override;
-  Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index = {},
-                             Ptr<GenericIf> const& argument = {}) override;
 
  protected:
+  template <class T>
+  GenericIfValue(NyxType const& type, T const& value, bool isConst)
+      : GenericIf(type, isConst), value_(value) {}
+  ~GenericIfValue() override = default;
+
   void* object() const override { return value_.get(); }
+  Ptr<GenericIf> operate(AttributeOp const& op, Ptr<GenericIf const> const& index,
+                         Ptr<GenericIf> const& argument, bool isConst) const override;
 
  private:
   mutable Value value_;  // a view's constness is that of its flag
@@ -143,15 +172,21 @@ class GenericIfValue : public GenericIf {
 // A view of a counted object, which it keeps alive. An object of another type is none: a view of nothing.
 class GenericIfPtrInterface : public GenericIf {
  public:
-  GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterface> const& object, bool isConst)
-      : GenericIf(type, isConst), object_(object && object->fwkType()->isA(type) ? object : nullptr) {}
+  explicit GenericIfPtrInterface(Ptr<PtrInterface> const& object, bool isConst = false, bool hears = true)
+      : GenericIfPtrInterface(PtrInterface::nyxType, object, isConst, hears) {}
 
   PtrInterface* obj() const { return object_.get(); }
+  void objIs(PtrInterface* object) { notifierIs(Ptr<PtrInterface const>(object)); }
+  void notifierIs(Ptr<PtrInterface const> const& object) override;
+
   void* voidPtrIs(NyxType const* type) const override;
   String8 strRep() const override;
-  Ptr<GenericIf> clone() const override;
 
  protected:
+  // Only an entity has something to tell.
+  GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterface> const& object, bool isConst, bool hears);
+  ~GenericIfPtrInterface() override = default;
+
   void* object() const override { return object_.get(); }
 
  private:
@@ -161,19 +196,18 @@ class GenericIfPtrInterface : public GenericIf {
 // A view of an entity. Derive from an entity type's view to be told of the entity's changes.
 class GenericIfEntity : public GenericIfPtrInterface {
  public:
-  GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst);
+  explicit GenericIfEntity(Ptr<Entity> const& entity, bool isConst = false, bool hears = true)
+      : GenericIfEntity(Entity::nyxType, entity, isConst, hears) {}
+  // For clients that do not know the type: shows the entity as one of it.
+  GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst = false, bool hears = true);
 
   Entity* obj() const { return static_cast<Entity*>(GenericIfPtrInterface::obj()); }
   String8 strRep() const override;
-
-  // A view hears of changes while it is switched on; a new one is off.
-  void hasNotificationActiveIs(bool active);
 
   // An attribute has changed: a single one, or several elements of a collection.
   virtual void onAttribute(AttributeId) {}
   // One element of a collection has changed.
   virtual void onAttribute(AttributeId id, Ptr<GenericIf const> const& /*key*/) { onAttribute(id); }
-  virtual void onNotificationException(AttributeId) {}  // onAttribute() has thrown for that attribute
 
   // Asked at each change. After `true` the view is told by handleNotification(), which the client's event
   // loop calls: this is the place to wake it.
@@ -186,40 +220,84 @@ class GenericIfEntity : public GenericIfPtrInterface {
 
  protected:
   ~GenericIfEntity() override;
-  void handleZeroRef() override;
 
  private:
   struct HeldBack;
-  class Listener;
+  void nyxOnChange(AttributeId id, void const* key) override;
+  void holdBack(AttributeId id, Ptr<GenericIf const> const& key);
   void tell(AttributeId id, Ptr<GenericIf const> const& key);
   void tell(HeldBack const& heldBack);
 
-  Ptr<Listener> listener_;  // since the view was first switched on
+  std::unique_ptr<HeldBack> heldBack_;
 };
 
 // ---- The views that applications make and derive from
 
+// The view of a derived type derives from that of its base.
 template <class T>
-class ValueView : public GenericIfValue {
- public:
-  using GenericIf_ = ValueView;
-  explicit ValueView(T const& value = {}, bool isConst = false)
-      : GenericIfValue(typeOf<T>(), &value, isConst) {}
-  static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) { return new ValueView(value, isConst); }
-
-  void valIs(T const& value) { *static_cast<T*>(object()) = value; }
+struct BaseOfValueView {
+  using Type = GenericIfValue;
+};
+template <class T>
+requires requires { typename T::nyxBase; }
+struct BaseOfValueView<T> {
+  using Type = ValueView<typename T::nyxBase>;
 };
 
-// The view of a derived type derives from that of its base.
+template <class T>
+class ValueView : public BaseOfValueView<T>::Type {
+  using Base = typename BaseOfValueView<T>::Type;
+
+ public:
+  using GenericIf_ = ValueView;
+  explicit ValueView(T const& value = {}, bool isConst = false) : Base(typeOf<T>(), value, isConst) {}
+  static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) { return new ValueView(value, isConst); }
+  // From a List of constructor arguments.
+  static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& list) {
+    return typeOf<T>().genericIf(list.get(), false);
+  }
+
+  void valIs(T const& value) { *static_cast<T*>(this->object()) = value; }
+
+ protected:
+  template <class Derived>
+  ValueView(NyxType const& type, Derived const& value, bool isConst) : Base(type, value, isConst) {}
+  ~ValueView() override = default;
+};
+
+// `long` is another name for the model's integer of that width, and std::uint64_t may be a `long`.
+template <class T>
+using IntegerLike =
+    std::conditional_t<std::is_signed_v<T>, std::conditional_t<sizeof(T) == sizeof(S64), S64, S32>,
+                       std::conditional_t<sizeof(T) == sizeof(U64), U64, U32>>;
+template <OneOf<long, unsigned long> T>
+class ValueView<T> : public ValueView<IntegerLike<T>> {
+ public:
+  using ValueView<IntegerLike<T>>::ValueView;
+
+ protected:
+  ~ValueView() override = default;
+};
+
 template <class T, class BaseView>
 class ObjectView : public BaseView {
  public:
   using GenericIf_ = ObjectView;
-  explicit ObjectView(Ptr<T> const& object, bool isConst = false) : BaseView(T::nyxType, object, isConst) {}
+  // A view that need not be told of changes is made faster.
+  explicit ObjectView(Ptr<T> const& object, bool isConst = false, bool hears = true)
+      : BaseView(T::nyxType, object, isConst, hears) {}
+  // From a List of constructor arguments, when the type has a factory.
+  static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& list) {
+    return T::nyxType.genericIf(list.get(), false);
+  }
+
   T* obj() const { return static_cast<T*>(BaseView::obj()); }
+  void objIs(T* object) { BaseView::objIs(object); }
 
  protected:
-  using BaseView::BaseView;
+  ObjectView(NyxType const& type, Ptr<T> const& object, bool isConst, bool hears)
+      : BaseView(type, object, isConst, hears) {}
+  ~ObjectView() override = default;
 };
 
 class GenericIf::List : public std::vector<Ptr<GenericIf const>> {
@@ -231,7 +309,32 @@ class GenericIf::List : public std::vector<Ptr<GenericIf const>> {
 
 class GenericIf::List_ : public ValueView<List> {
  public:
-  using ValueView::ValueView;
+  explicit List_(std::initializer_list<Ptr<GenericIf const>> arguments = {}) : ValueView(arguments) {}
+  explicit List_(List const& arguments, bool isConst = false) : ValueView(arguments, isConst) {}
+
+ protected:
+  ~List_() override = default;
 };
+
+// ---- The views that the tables of the types make
+
+template <class T>
+struct ViewOfValue {
+  using Type = ValueView<T>;
+};
+template <>
+struct ViewOfValue<GenericIf::List> {
+  using Type = GenericIf::List_;
+};
+
+template <class T>
+Ptr<GenericIf> newView(void const* shown, bool isConst) {
+  if constexpr (std::is_base_of_v<PtrInterface, T>) {
+    return new typename T::GenericIf_(static_cast<T*>(const_cast<void*>(shown)), isConst, false);
+  } else {
+    using View = typename ViewOfValue<T>::Type;
+    return shown ? new View(*static_cast<T const*>(shown), isConst) : new View(T(), isConst);
+  }
+}
 
 }  // namespace Nyx

@@ -358,6 +358,20 @@ TEST(ViewOfAnEntity, IsConstForGood) {
     EXPECT_TRUE(result->isConst()) << result->strRep();
 }
 
+TEST(PointerToConst, MakesEveryViewConst) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  Ptr<GenericIf const> const view = entity(chip);
+  Nyx::AttributeId const ports = view->attributeId("dedoduvPortConfig");
+  auto const at = view->attributeIteratorConst(ports);
+  EXPECT_EQ(*at.key()->attributeOp({2})->as<U16>(), 1);
+  for (Ptr<GenericIf const> const& result : {view->clone(), Ptr<GenericIf const>(at.value()),
+                                             Ptr<GenericIf const>(view->attributeOp({ports}, at.key()))})
+    EXPECT_TRUE(result->isConst());
+  EXPECT_EQ(errorOf([&] { view->attributeOp({ports, Op::remove}, at.key()); }), kConstError);
+  EXPECT_EQ(chip->dedoduvPortConfig().count(), 1u);
+}
+
 TEST(ViewOfAnEntity, PassesForItsBases) {
   Ptr<TomahawkSerdesParametersModed> const tuning =
       new TomahawkSerdesParametersModed(portCopperModeEt10G, 1, 2, true, false, 3, 4, 5, 6, 7, 8);
@@ -463,11 +477,36 @@ TEST(Iterator, StandsOnExactlyTheKeyThatItIsGiven) {
   Nyx::AttributeId const cells = view->attributeId("headroomCells");
   EXPECT_EQ(keys(view->attributeIteratorConst(cells)), "2 3 4 5 ");
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(4)))), "4 5 ");
-  EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(0)))), "0 2 3 4 5 ");
+  EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(0)))), "0 1 2 3 4 5 ");
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(6)))), "");
   EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(cells, {}); }), typeError("nyxIndex1"));
   EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(view->attributeId("intf")); }),
             unsupported("intf", 1));
+
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  for (int port : {1, 3}) chip->dedoduvPortConfigIs(DedoduvPortId(port), 0);
+  View const ports = entity(chip);
+  auto from = [&](int port) {
+    return keys(ports->attributeIteratorKeyConst(ports->attributeId("dedoduvPortConfig"),
+                                                 value(DedoduvPortId(port))));
+  };
+  EXPECT_EQ(from(1), "1 3 ");
+  EXPECT_EQ(from(2), "");
+}
+
+TEST(Iterator, StandsOnTheNextKeyWhereTheModelSaysSo) {
+  Ptr<DedoduvMmuStatus> const mmu = new DedoduvMmuStatus("mmu", nullptr);
+  DedoduvMmuKey const all[] = {{0, 1}, {0, 3}, {1, 0}};
+  for (DedoduvMmuKey const& key : all) mmu->mmuUnitStatusIs(key, 1000);
+  View const view = entity(mmu);
+  auto from = [&](DedoduvMmuKey const& key) {
+    auto const at = view->attributeIteratorKeyConst(view->attributeId("mmuUnitStatus"), value(key));
+    return at ? at.key()->strRep() : "the end";
+  };
+  EXPECT_EQ(from({0, 3}), valueToStrep(all[1]));
+  EXPECT_EQ(from({0, 2}), valueToStrep(all[1]));
+  EXPECT_EQ(from({0, 4}), valueToStrep(all[2]));
+  EXPECT_EQ(from({1, 1}), "the end");
 }
 
 // ---- Debug counters
@@ -495,6 +534,18 @@ TEST(ViewOfADebugCounter, CallsItsFunctions) {
                      {"increment", Op::count, {}, {}, unsupported("increment", 1)},
                  });
   EXPECT_EQ(counter->val(), 600u);
+}
+
+TEST(ViewOfADebugCounter, CanShowAnother) {
+  using Quo::Counters::CounterIndex;
+  Ptr<DbgCounter> const one = new DbgCounter(1, CounterIndex(2), txFCSError, 3, "");
+  Ptr<DbgCounterBase> const two = new DbgCounterBase(2, CounterIndex(2));
+  Ptr<DbgCounter::GenericIf_> const view = new DbgCounter::GenericIf_(nullptr);
+  view->objIs(one.get());
+  EXPECT_EQ(*attribute(view, "id")->as<S32>(), 1);
+  DbgCounterBase::GenericIf_& base = *view;
+  base.objIs(two.get());
+  EXPECT_EQ(view->obj(), nullptr);
 }
 
 TEST(ViewOfADebugCounter, SetsThroughTheVirtualMutators) {

@@ -15,7 +15,7 @@ using Nyx::AttributeId, Nyx::GenericIf, Nyx::Ptr;
 // A client that notes what it hears, and may want to hear it later.
 template <class T>
 struct Client : T::GenericIf_ {
-  explicit Client(Ptr<T> const& entity) : T::GenericIf_(entity) { this->hasNotificationActiveIs(true); }
+  using T::GenericIf_::GenericIf_;
   void onAttribute(AttributeId id) override {
     heard += this->attributeString(id).str() + ' ';
     if (reaction) reaction();
@@ -41,7 +41,7 @@ struct ViewNotification : testing::Test {
   Ptr<Chip> client = new Chip(chip);
 };
 
-TEST_F(ViewNotification, ComesAtOnceWhileTheViewIsOn) {
+TEST_F(ViewNotification, ComesFromTheBirthOfTheViewOnWhileItIsOn) {
   chip->unitIs(1);
   chip->unitIs(1);
   chip->dedoduvPortConfigIs(one, 0);
@@ -54,14 +54,46 @@ TEST_F(ViewNotification, ComesAtOnceWhileTheViewIsOn) {
   EXPECT_EQ(client->takeHeard(), "unit ");
 }
 
-TEST_F(ViewNotification, IsOffAtFirst) {
-  struct Silent : DedoduvConfig::GenericIf_ {
-    using GenericIf_::GenericIf_;
-    void onAttribute(AttributeId) override { ADD_FAILURE(); }
+TEST_F(ViewNotification, LeavesAViewAloneUntilItIsHeld) {
+  struct Eager : Chip {
+    explicit Eager(Ptr<DedoduvConfig> const& chip) : Chip(chip) {
+      chip->unitIs(1);
+      replay();
+    }
   };
-  Ptr<Silent> const silent = new Silent(chip);
+  Ptr<Eager> const eager = new Eager(chip);
+  EXPECT_EQ(eager->references(), 1u);
+  std::string const heardAtFirst = eager->takeHeard();
+  eager->replay();
+  EXPECT_EQ(eager->takeHeard(), heardAtFirst);  // nothing but the replay
+  chip->unitIs(2);
+  EXPECT_EQ(eager->takeHeard(), "unit ");
+}
+
+TEST_F(ViewNotification, FollowsTheViewToAnotherEntity) {
+  Ptr<DedoduvConfig> const other = new DedoduvConfig("other");
+  client->notifierIs(other);
+  EXPECT_EQ(client->obj(), other.get());
   chip->unitIs(1);
-  chip->dedoduvPortConfigIs(one, 0);
+  EXPECT_EQ(client->takeHeard(), "");
+  other->unitIs(1);
+  EXPECT_EQ(client->takeHeard(), "unit ");
+  client->notifierIs(new DedoduvPortConfig(one, 2));
+  EXPECT_EQ(client->obj(), nullptr);
+}
+
+TEST_F(ViewNotification, GivesKeysTheConstnessOfTheView) {
+  struct KeyHolder : DedoduvConfig::GenericIf_ {
+    using GenericIf_::GenericIf_;
+    void onAttribute(AttributeId, Ptr<GenericIf const> const& key) override { isKeyConst = key->isConst(); }
+    bool isKeyConst = false;
+  };
+  for (bool isConst : {true, false}) {
+    Ptr<KeyHolder> const holder = new KeyHolder(chip, isConst);
+    chip->dedoduvPortConfigDel(one);
+    chip->dedoduvPortConfigIs(one, 0);
+    EXPECT_EQ(holder->isKeyConst, isConst);
+  }
 }
 
 TEST_F(ViewNotification, ReachesTheNextClientWhenOneThrows) {
