@@ -45,6 +45,29 @@ TEST_F(TwoEnds, MirrorAConfiguration) {
   EXPECT_TRUE(arrivals->entities().empty());
 }
 
+TEST_F(TwoEnds, KeepNoEntityAlive) {
+  enum { joined, sent, changed };
+  for (auto const state : {joined, sent, changed}) {
+    SCOPED_TRACE(state);
+    Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
+    for (U16 id : {1, 2}) chip->dedoduvPortConfigIs(DedoduvPortId(id), 3);
+    agent->join(chip);
+    if (state >= sent) drain();
+    Ptr<DedoduvConfig> const copy = copyOf(chip);
+    if (state == changed) chip->dedoduvPortConfig(DedoduvPortId(2))->intfNameIs(std::string(1 << 20, 'x'));
+
+    auto const port = Nyx::Testing::record(chip->dedoduvPortConfig(DedoduvPortId(1)));
+    chip->dedoduvPortConfigDel(DedoduvPortId(1));
+    EXPECT_THAT(port->heard(), testing::Contains("the end"));
+    auto const ended = Nyx::Testing::record(chip);
+    chip = nullptr;
+    EXPECT_THAT(ended->heard(), testing::Contains("the end"));
+    drain();
+    EXPECT_TRUE(arrivals->entities().empty());
+    EXPECT_EQ(copy ? copy->references() : 1, 1u);
+  }
+}
+
 // ---- An entity's own way to its adapters
 
 TEST_F(TwoEnds, MirrorAChildThatHasBecomeARoot) {
