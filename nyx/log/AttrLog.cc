@@ -313,14 +313,19 @@ bool AttrLog::runPass() {
 }
 
 bool AttrLog::run() {
+  Ptr<AttrLog> const kept(this);  // a reactor may hang up
+  return advance();
+}
+
+bool AttrLog::advance() {
   if (std::exchange(isRunning_, true)) return false;
   struct Running {
-    Ptr<AttrLog> log;  // a reactor may hang up
-    ~Running() { log->isRunning_ = false; }
-  } const running{this};
+    AttrLog& log;
+    ~Running() { log.isRunning_ = false; }
+  } const running{*this};
 
   bool hasMoved = applyAll();
-  while (!isBroken_ && !(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass()))
+  while (!isOver() && !(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass()))
     hasMoved = true;
   return hasMoved;
 }
@@ -332,8 +337,7 @@ bool AttrLog::run() {
 bool AttrLog::applyAll() {
   for (bool hasApplied = false;; hasApplied = true) {
     ByteQueue const& from = input();
-    bool const hasHungUp = references() == 1;  // nobody but run() holds the log
-    if (from.size() < 4 || isBroken_ || hasHungUp) return hasApplied;
+    if (from.size() < 4 || isOver()) return hasApplied;
     std::size_t const size = load<U32>(from.data());
     isBroken_ = size < kFrameSize - 4 || size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;

@@ -132,7 +132,11 @@ class AttrLog : public PtrInterface {
   std::size_t roomLeft() const { return options_.capacity - std::min(options_.capacity, output().size()); }
   Options const& options() const { return options_; }
 
+  // ---- Moving on, while run() or pump() holds the log
+
+  bool advance();
   bool flush(int descriptor);
+  bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
 
   // ---- Receiving
 

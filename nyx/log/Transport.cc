@@ -30,12 +30,8 @@ struct Moved {
   bool isOpen = true;
 };
 
-template <class Call>
-Moved moved(Call call) {
-  ssize_t bytes;
-  do bytes = call();
-  while (bytes < 0 && errno == EINTR);
-  if (bytes < 0) return {0, errno == EAGAIN || errno == EWOULDBLOCK};
+Moved moved(ssize_t bytes) {
+  if (bytes < 0) return {0, errno == EAGAIN || errno == EINTR};
   return {std::size_t(bytes), bytes > 0};
 }
 
@@ -56,44 +52,38 @@ ssize_t writeToPipe(int descriptor, std::string_view bytes) {
   return put;
 }
 
-Moved write(int descriptor, std::string_view bytes) {
-  return moved([&] {
-    ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    return put < 0 && errno == ENOTSOCK ? writeToPipe(descriptor, bytes) : put;
-  });
+ssize_t write(int descriptor, std::string_view bytes) {
+  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+  return put < 0 && errno == ENOTSOCK ? writeToPipe(descriptor, bytes) : put;
 }
 
 }  // namespace
 
 bool AttrLog::pump(int in, int out) {
-  if (isRunning_) return flush(out), true;      // a reactor calls, and there may be more to apply
-  Ptr<NboAttrLog::Out const> const end = out_;  // tells whether a reactor has hung up, which ends this log
-  auto const isOver = [&] { return !end->log() || isBroken_; };
+  Ptr<AttrLog> const kept(this);            // a reactor may hang up
+  if (isRunning_) return flush(out), true;  // a reactor calls, and there may be more to apply
   auto const receive = [&] {
     constexpr std::size_t kChunk = 256 * 1024;
     in_.makeRoom(kChunk);
-    Moved const got = moved([&] { return ::read(in, in_.end(), kChunk); });
+    Moved const got = moved(::read(in, in_.end(), kChunk));
     in_.add(got.bytes);
-    run();
+    advance();
     return got;
   };
   Moved const got = receive();
-  if (isOver()) return false;
   bool const isHeard = flush(out);
-  if (isOver() || !got.isOpen) return false;
   // A peer that has closed may have said something before.
-  return isHeard || (receive().bytes && !isOver());
+  return got.isOpen && (isHeard || receive().bytes) && !isOver();
 }
 
 // False when nobody reads any more.
 bool AttrLog::flush(int descriptor) {
-  Ptr<NboAttrLog::Out const> const end = out_;
-  while (end->log() && hasOutput()) {
-    Moved const put = write(descriptor, output());
+  while (!isOver() && hasOutput()) {
+    Moved const put = moved(write(descriptor, output()));
     if (!put.isOpen) return false;
     if (!put.bytes) break;
     sent(put.bytes);
-    run();
+    advance();
   }
   return true;
 }

@@ -18,11 +18,11 @@ using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir;
 
 namespace {
 
-// Says what a test wants to happen while the log writes.
+// Lets a test act while the log writes.
 struct Log : AttrLog {
   using AttrLog::AttrLog;
   bool continueFlowOut() override {
-    if (meanwhile) std::exchange(meanwhile, nullptr)();
+    if (meanwhile) meanwhile();
     return AttrLog::continueFlowOut();
   }
   std::function<void()> meanwhile;
@@ -97,9 +97,24 @@ struct Transport : testing::TestWithParam<Kind> {
     EXPECT_EQ(textOf(a.arrivals->entity<Config>("b")), textOf(said));
     EXPECT_FALSE(a.pump());
   }
+  // The descriptors of the end a are other files' after that.
+  void hangUp() {
+    if (!a.log) return;
+    a.log = nullptr;
+    a.close();
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, others), 0);
+  }
+  void expectNothingInOthers() {
+    for (int const other : others) {
+      char byte;
+      EXPECT_LT(read(other, &byte, 1), 0);
+    }
+    for (int const other : others) close(other);
+  }
   int serveProcess(std::string const& expected, int mostPumps);
 
   End a, b;
+  int others[2] = {-1, -1};
 };
 INSTANTIATE_TEST_SUITE_P(Over, Transport, testing::Values(Kind::socket, Kind::pipes),
                          [](auto const& info) { return info.param == Kind::socket ? "Socket" : "Pipes"; });
@@ -131,9 +146,22 @@ TEST_P(Transport, AppliesWhatThePeerHasSaidBeforeItClosed) {
 
 TEST_P(Transport, AppliesWhatThePeerSaysBeforeItClosesWhileThisEndWrites) {
   Ptr<Config> said;
-  a.log->meanwhile = [&] { said = speakAndClose(); };
+  a.log->meanwhile = [&] {
+    if (!said) said = speakAndClose();
+  };
   a.join("a", 100);
   expectAllOf(said);
+}
+
+TEST_P(Transport, EndsWhenThePeerListensNoMore) {
+  a.join("a", 100);
+  EXPECT_TRUE(a.pump());
+  if (b.in == b.out)
+    shutdown(b.in, SHUT_RD);
+  else
+    close(std::exchange(b.in, -1));
+  a.join("more", 100);
+  EXPECT_FALSE(a.pump());
 }
 
 // The signal of a broken pipe would end this process. One that the process has pending is its own.
@@ -163,32 +191,32 @@ struct Hook : Config::Notifiee {
   std::function<void()> const act;
 };
 
-// The descriptor may be another file's by then.
 TEST_P(Transport, EndsAtOnceWhenAReactorHangsUp) {
   Ptr<Config> const config = b.join("b", 100);
-  a.join("a", 100);
-  while (a.pump(), b.pump(), serve(a) | serve(b)) {
-  }
+  EXPECT_TRUE(b.pump());
+  EXPECT_TRUE(a.pump());
   Ptr<Config> const copy = a.arrivals->entity<Config>("b");
-  int other[2] = {-1, -1};
-  auto const hangingUp = Nyx::Testing::watch<Hook>(copy, [&] {
-    a.log = nullptr;
-    a.close();
-    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, other), 0);
-  });
+  auto const hangingUp = Nyx::Testing::watch<Hook>(copy, [&] { hangUp(); });
   config->cardTypeIs("last");
   config->fruNameIs("unheard");
-  a.join("more", 100);
   EXPECT_TRUE(b.pump());
-  int const in = a.in, out = a.out;
-  EXPECT_FALSE(a.log->pump(in, out));
+  a.join("a", 100);
+  EXPECT_FALSE(a.pump());
   EXPECT_EQ(copy->cardType(), "last");
   EXPECT_NE(copy->fruName(), "unheard");
-  for (int const descriptor : other) {
-    char byte;
-    EXPECT_LT(read(descriptor, &byte, 1), 0);
-  }
-  for (int const descriptor : other) close(descriptor);
+  expectNothingInOthers();
+}
+
+TEST_P(Transport, EndsAtOnceWhenTheOwnerHangsUpWhileItWrites) {
+  a.join("a", 1 << 20);
+  bool hasWritten = false;  // the log fills, is written, and fills again
+  a.log->meanwhile = [&] {
+    pollfd arrived{b.in, POLLIN, 0};
+    if (poll(&arrived, 1, 0) > 0) hasWritten = true, hangUp();
+  };
+  EXPECT_FALSE(a.pump());
+  EXPECT_TRUE(hasWritten);
+  expectNothingInOthers();
 }
 
 // What a reactor sends goes at once, though there is more to apply, which may be the peer's last words.
@@ -203,6 +231,7 @@ TEST_P(Transport, CanBePumpedByAReactor) {
     EXPECT_TRUE(b.pump());
     EXPECT_EQ(b.arrivals->entity<Config>("a")->cardType(), "heard");
     b.close();
+    answer->cardTypeIs("unheard");
     EXPECT_TRUE(a.pump());
   });
   config->cardTypeIs("first");
