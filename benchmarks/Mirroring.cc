@@ -1,5 +1,6 @@
 // What it costs until a change, or a whole chip, has reached the peer.
 #include <benchmark/benchmark.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -50,27 +51,35 @@ void ChangeToPeer(benchmark::State& state) {
 }
 BENCHMARK(ChangeToPeer);
 
+void await(int socket, short events) {
+  pollfd ready{socket, events, 0};
+  poll(&ready, 1, -1);
+}
+
 // Every change is sent. The clock stops when the peer has heard the last one.
 void ChangeToPeerProcess(benchmark::State& state) {
   int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return state.SkipWithError("no sockets");
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0)
+    return state.SkipWithError("no sockets");
   if (fork() == 0) {
     close(ends[0]);
     Ptr<Dir> arrivals = new Dir;
     Ptr<AttrLog> driver = new AttrLog(arrivals);
     Ptr<Listener> listener;
-    while (driver->pump(ends[1]))
-      if (!listener) listener = new Listener(arrivals->entity<DedoduvTempSensorConfig>("sensor"));
+    while (driver->pump(ends[1])) {
+      Ptr<DedoduvTempSensorConfig> const sensor = arrivals->entity<DedoduvTempSensorConfig>("sensor");
+      if (sensor && !listener) listener = new Listener(sensor);
+      await(ends[1], POLLIN);
+    }
     _exit(write(ends[1], &listener->heard, sizeof listener->heard) != sizeof listener->heard);
   }
   close(ends[1]);
   Ptr<AttrLog> agent = new AttrLog;
   Ptr<DedoduvTempSensorConfig> sensor = newSensor();
   auto const flush = [&] {
-    while (agent->hasOutput()) agent->sent(write(ends[0], agent->output().data(), agent->output().size()));
+    while (agent->pump(ends[0]) && agent->hasOutput()) await(ends[0], POLLOUT);
   };
   agent->join(sensor);
-  agent->run();
   flush();
 
   int celsius = 0;
@@ -82,6 +91,7 @@ void ChangeToPeerProcess(benchmark::State& state) {
     }
     flush();
     shutdown(ends[0], SHUT_WR);
+    await(ends[0], POLLIN);
     if (read(ends[0], &heard, sizeof heard) != sizeof heard) heard = 0;
   }
   // The peer starts to listen after the first changes have come.

@@ -26,14 +26,15 @@ Ptr<Reactor> watch(Ptr<Nyx::Entity> const& entity, Arguments const&... arguments
   return reactor;
 }
 
-// The event loop of a process with one connection. It ends with the peer, or when there is nothing left to
-// wait for.
+// The event loop of a process with one connection. False when the peer has gone before all was done.
 template <class IsDone>
-void serve(Ptr<AttrLog> const& log, int socket, IsDone isDone) {
-  while (log->pump(socket) && !isDone()) {
+bool serve(Ptr<AttrLog> const& log, int socket, IsDone isDone) {
+  while (log->pump(socket)) {
+    if (isDone()) return true;
     pollfd ready{socket, short(log->hasOutput() ? POLLIN | POLLOUT : POLLIN), 0};
     poll(&ready, 1, -1);
   }
+  return isDone();
 }
 
 // ---- The driver
@@ -109,12 +110,12 @@ void runDriver(int socket) {
   Ptr<Status> status = statusFactory("sys");
   log->join(status);
   Ptr<Arrivals> reactor = watch<Arrivals>(arrivals, status);
-  serve(log, socket, [] { return false; });
+  serve(log, socket, [] { return false; });  // as long as there is an agent
 }
 
 // ---- The agent
 
-void runAgent(int socket) {
+bool runAgent(int socket) {
   Ptr<Dir> arrivals = new Dir("agent");
   Ptr<AttrLog> log = new AttrLog(arrivals);
   Ptr<Config> config = configFactory("sys");
@@ -133,7 +134,7 @@ void runAgent(int socket) {
   Ptr<DedoduvTempSensorConfig> sensor = chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), inlet);
   std::cout << "agent:  " << chip->fullName() << " has two ports of four lanes and a sensor" << std::endl;
 
-  serve(log, socket, [&] {
+  bool const isRunning = serve(log, socket, [&] {
     Ptr<Status> status = arrivals->entity<Status>("sys");
     Ptr<DedoduvStatus> mirrored = status ? status->dedoduvStatus("chip/0") : nullptr;
     int running = 0;
@@ -141,10 +142,15 @@ void runAgent(int socket) {
       for (auto [id, port] : mirrored->dedoduvPortStatus()) running += port->mode40GConfigured();
     return running == 2;
   });
+  if (!isRunning) {
+    std::cout << "agent:  the driver has gone" << std::endl;
+    return false;
+  }
   std::cout << "agent:  the driver reports both ports at 40G" << std::endl;
   sensor->sensorOverrideTempIs(Units::Celsius(95.5));
   chip->dedoduvPortConfigDel(DedoduvPortId(2));
   log->pump(socket);
+  return true;
 }
 
 int main() {
@@ -156,7 +162,8 @@ int main() {
     return 0;
   }
   close(ends[1]);
-  runAgent(ends[0]);
+  bool const isDone = runAgent(ends[0]);
   close(ends[0]);
-  return wait(nullptr) < 0;
+  wait(nullptr);
+  return isDone ? 0 : 1;
 }
