@@ -60,9 +60,7 @@ void {C}::{x}Is({parameters}) {
 constexpr char kDelete[] = R"(
 {Value} {C}::{x}Del({Key} {key}) { return Nyx::deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
 {Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {x}Del(at.key()) : {Value}(); }
-void {C}::{x}DelAll() {
-  for (auto at = {x}_.begin(); at; ++at) {x}Del(at);
-}
+void {C}::{x}DelAll() { Nyx::deleteAll(*this, {x}_, [this](auto const& at) { {x}Del(at); }); }
 void {C}::{x}Notify({Key} {key}) { nyxTell({id}, &NotifieeConst::on{X}, {key}); }
 )";
 

@@ -1,6 +1,8 @@
 // Owned entities: created, created again, replaced, let go, and what happens when their owner ends.
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"
 #include "nyx/Mutators.h"
@@ -260,6 +262,62 @@ TEST(End, IsHeardWhileTheEntityIsWholeThenItsChildrenGoOneByOne) {
                           "portSerdes['portModeEt10G']"));
   EXPECT_EQ(kept->parent(), nullptr);
   EXPECT_EQ(reactor->name(), "") << "it watches nothing any more";
+}
+
+TEST(End, WaitsForTheMutatorThatAReactorHasInterrupted) {
+  // Lets go of the chip when anything happens to what it watches.
+  struct Ender : Entity::NotifieeConst {
+    explicit Ender(Ptr<DedoduvConfig>& chip) : chip(chip) {}
+    void nyxOnChange(AttributeId, void const*) override { chip = nullptr; }
+    void onZeroReferences() override { chip = nullptr; }
+    Ptr<DedoduvConfig>& chip;
+  };
+  auto const gpo = [] { return Ptr<Fru::Gpo>(new Fru::Gpo("gpo")); };
+  auto const ham = [](DedoduvConfig& chip, U32 size) {
+    return chip.hamIs("ham", 0, size, "", "", "", {}, {}, false);
+  };
+  auto const lane = [](DedoduvConfig& chip, U16 current) {
+    return chip.serdesConfigIs(DedoduvSerdesId(), 0, 0, false, false, 0, current, 0, 0, 0, false, 0, 0, 0, 0);
+  };
+  std::string const laneName = "serdesConfig[" + valueToStrep(DedoduvSerdesId()).str() + "]";
+  struct {
+    char const* description;
+    std::function<Ptr<Entity>(DedoduvConfig&)> prepare;  // returns what is watched
+    std::function<void(DedoduvConfig&)> change;
+    std::vector<std::string> heard;
+  } const cases[] = {
+      {"all elements are deleted",
+       [](DedoduvConfig& chip) {
+         for (U32 led : {1, 2, 3}) chip.dedoduvLedProcConfigIs(led);
+         return &chip;
+       },
+       [](DedoduvConfig& chip) { chip.dedoduvLedProcConfigDelAll(); },
+       {"dedoduvLedProcConfig[1]", "dedoduvLedProcConfig[2]", "dedoduvLedProcConfig[3]", "the end"}},
+      {"a child is created again with another changeable argument",
+       [&](DedoduvConfig& chip) { return lane(chip, 1); },
+       [&](DedoduvConfig& chip) { lane(chip, 2); },
+       {"the end", laneName}},
+      {"a child is replaced",
+       [&](DedoduvConfig& chip) { return ham(chip, 1); },
+       [&](DedoduvConfig& chip) { ham(chip, 2); },
+       {"ham", "the end", "ham"}},
+      {"a reference is replaced",
+       [&](DedoduvConfig& chip) {
+         chip.resetIs(gpo());
+         return chip.reset();
+       },
+       [](DedoduvConfig& chip) { chip.resetIs(nullptr); },
+       {"reset", "the end"}},
+  };
+  for (auto const& [description, prepare, change, heard] : cases) {
+    SCOPED_TRACE(description);
+    Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
+    auto const ender = watch<Ender>(prepare(*chip), chip);
+    auto const reactor = record(chip);
+    change(*chip);
+    EXPECT_EQ(chip, nullptr);
+    EXPECT_EQ(reactor->heard(), heard);
+  }
 }
 
 TEST(End, UnbindsWeakReactorsWhetherTheyListenOrNot) {

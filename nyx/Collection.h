@@ -23,6 +23,9 @@ class Collection {
     explicit operator bool() const { return key; }
   };
 
+  // The elements belong to the entity, so a collection is read where it lies.
+  Collection(Collection const&) = delete;
+  Collection& operator=(Collection const&) = delete;
   virtual ~Collection() = default;
   virtual U32 count() const = 0;
   U32 stamp() const { return stamp_; }  // changes with each insertion and removal

@@ -16,6 +16,12 @@ namespace {
 using Hardware::Diradu::DedoduvSerdesId;
 using testing::ElementsAre;
 
+// A copy would end the entities that it holds too.
+template <class C>
+constexpr bool isCopied =
+    std::is_copy_constructible_v<C> || std::is_assignable_v<C&, C const&> || std::is_move_constructible_v<C>;
+static_assert(!isCopied<HashMap<int, int>> && !isCopied<RbTreeMap<int, int>> && !isCopied<DynArray<U8>>);
+
 template <class C>
 auto keys(C const& collection) {
   std::vector<typename C::Key> keys;

@@ -14,23 +14,23 @@ class GenericIfPtrInterface;
 class NyxType;
 
 struct VFPtrInterface {
-  // While set, reference counts change with atomic instructions.
+  // While set, threads may share counted objects: their counts change with atomic instructions.
   static inline bool enableThreadSafePointers = false;
 };
 
-// A count of references that several threads may share.
+// A count of references. While threads may share what it counts, it changes with atomic instructions.
 class ReferenceCount {
  public:
   U32 value() const { return __atomic_load_n(&count_, __ATOMIC_RELAXED); }
-  void inc() {
-    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]]
+  void inc(bool isShared) {
+    if (isShared) [[unlikely]]
       __atomic_add_fetch(&count_, 1, __ATOMIC_RELAXED);
     else
       ++count_;
   }
   // The count that is left.
-  U32 dec() {
-    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]]
+  U32 dec(bool isShared) {
+    if (isShared) [[unlikely]]
       return __atomic_sub_fetch(&count_, 1, __ATOMIC_ACQ_REL);
     return --count_;
   }
@@ -48,9 +48,10 @@ class PtrInterface {
   PtrInterface(PtrInterface const&) = delete;
   PtrInterface& operator=(PtrInterface const&) = delete;
 
-  void referencesInc() const { references_.inc(); }
+  void referencesInc() const { references_.inc(VFPtrInterface::enableThreadSafePointers); }
   void referencesDec() const {
-    if (references_.dec() == 0) const_cast<PtrInterface*>(this)->handleZeroRef();
+    if (references_.dec(VFPtrInterface::enableThreadSafePointers) == 0)
+      const_cast<PtrInterface*>(this)->handleZeroRef();
   }
   U32 references() const { return references_.value(); }
 

@@ -1,6 +1,8 @@
 #include "nyx/Dir.h"
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 
 #include "nyx/Tables.h"
 
@@ -15,15 +17,47 @@ constinit NyxType const Dir::nyxType{.kind = TypeKind::entity,
                                      .isNamed = true,
                                      .view = newView<Dir>};
 
-static std::vector<Dir*>& dirs() {
-  static std::vector<Dir*> all;
-  return all;
+namespace {
+
+// All directories of the process. It never ends, since a static pointer may hold one until the very last.
+struct Registry {
+  static Registry& global() {
+    static Registry& registry = *new Registry;
+    return registry;
+  }
+  std::mutex mutex;
+  std::vector<Dir*> dirs;
+};
+
+// Unlike std::thread::id, no later thread gets the same.
+U64 thisThread() {
+  static constinit std::atomic<U64> last = 0;
+  thread_local U64 const number = ++last;
+  return number;
 }
 
-std::vector<Dir*> const& Dir::all() { return dirs(); }
+}  // namespace
 
-Dir::Dir(Name name) : Entity(std::move(name)) { dirs().push_back(this); }
-Dir::~Dir() { std::erase(dirs(), this); }
+std::vector<Dir*> Dir::ofThisThread() {
+  Registry& registry = Registry::global();
+  std::lock_guard const lock(registry.mutex);
+  std::vector<Dir*> own;
+  for (Dir* dir : registry.dirs)
+    if (dir->thread_ == thisThread()) own.push_back(dir);
+  return own;
+}
+
+Dir::Dir(Name name) : Entity(std::move(name)), thread_(thisThread()) {
+  Registry& registry = Registry::global();
+  std::lock_guard const lock(registry.mutex);
+  registry.dirs.push_back(this);
+}
+
+Dir::~Dir() {
+  Registry& registry = Registry::global();
+  std::lock_guard const lock(registry.mutex);
+  std::erase(registry.dirs, this);
+}
 
 Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
   NyxType const* type = NyxType::type(typeName);

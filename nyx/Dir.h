@@ -1,4 +1,4 @@
-// Directories hold the roots of the process's trees. References in their text form are found through them.
+// Directories hold the roots of trees. References in their text form are found through them.
 #pragma once
 
 #include <list>
@@ -48,8 +48,9 @@ class Dir : public Entity {
   // What attribute logs know of the entities that they have brought.
   Ptr<PtrInterface> nyxArrivals;
 
-  // All directories of the process.
-  static std::vector<Dir*> const& all();
+  // The directories that the calling thread has made. Those of other threads hold trees that belong to them,
+  // so no text leads there.
+  static std::vector<Dir*> ofThisThread();
 
  protected:
   ~Dir() override;
@@ -59,6 +60,7 @@ class Dir : public Entity {
     std::list<Ptr<Entity>>::iterator entity;
     std::multimap<Name, Entity*>::iterator name;
   };
+  U64 const thread_;
   std::list<Ptr<Entity>> entities_;
   std::multimap<Name, Entity*> byName_;  // those of one name in the order in which they came
   std::unordered_map<Entity const*, Place> places_;

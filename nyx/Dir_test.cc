@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "hw/Torvane.h"
 
 namespace Nyx {
@@ -37,6 +39,26 @@ TEST(Dir, MakesOnlyRoots) {
     EXPECT_THROW(dir->newEntity(type, "name"), RangeException) << type;
   EXPECT_THROW(dir->entityIs(nullptr), RangeException);
   EXPECT_TRUE(dir->entities().empty());
+}
+
+// Ends after all objects that were made while the process ran.
+struct LastOfAll {
+  ~LastOfAll() {
+    if (dir && strepToValue<Ptr<Entity>>("'sys'") != dir->entities().front()) std::abort();
+  }
+  Ptr<Dir> dir;
+} lastOfAll;
+
+TEST(Dir, WorksToTheEndOfTheProcess) {
+  lastOfAll.dir = new Dir;
+  EXPECT_TRUE(lastOfAll.dir->newEntity("Hardware::Diradu::Config", "sys"));
+}
+
+TEST(Dir, IsFoundByItsOwnThread) {
+  Ptr<Dir> const dir = new Dir;
+  Ptr<Entity> const config = dir->newEntity("Hardware::Diradu::Config", "mine");
+  EXPECT_EQ(strepToValue<Ptr<Entity>>("'mine'"), config);
+  std::thread([] { EXPECT_EQ(strepToValue<Ptr<Entity>>("'mine'"), nullptr); }).join();
 }
 
 }  // namespace

@@ -10,7 +10,8 @@ namespace Nyx {
 // ---- Reactors
 
 // Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
-// and destroy one another on the way. One that nobody else holds any more is released without a call.
+// and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
+// released without a call.
 template <class Call>
 void Entity::eachReactor(AttributeId id, Call call) {
   NotifieeConst* few[16];
@@ -28,7 +29,7 @@ void Entity::eachReactor(AttributeId id, Call call) {
     }
   for (std::size_t i = 0; i < count; ++i) {
     NotifieeConst& reactor = *all[i];
-    if (reactor.references() > 1) {
+    if (reactor.references() > 1 && reactor.notifier_) {
       try {
         call(reactor);
       } catch (...) {

@@ -77,6 +77,9 @@ class Entity : public PtrInterface {
   // For the templates of Mutators.h and for code that works from the tables of the types.
   void nyxAccessed(U32 times = 1) const { accesses_ += times; }
   void nyxChanged() { ++version_; }
+  // For mutators that go on after somebody has heard of them, who may let go of the entity: keeps it until
+  // they return. Null while nobody holds the entity, which is in its constructor then.
+  Ptr<Entity const> nyxKept() const { return references() ? this : nullptr; }
   template <class R>
   void nyxTell(AttributeId id, void (R::*hook)()) {
     if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));
@@ -105,6 +108,9 @@ class Entity : public PtrInterface {
   template <class T, class V, class R>
   void set(T& field, V const& value, AttributeId id, void (R::*hook)()) {
     if (field == value) return;
+    // The entity that a reference lets go of may end, and somebody hear of that.
+    constexpr bool letsGo = std::is_base_of_v<Ptr<Entity>, T>;
+    auto const kept = letsGo ? nyxKept() : Ptr<Entity const>();
     field = value;
     ++version_;
     nyxTell(id, hook);

@@ -6,6 +6,7 @@
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
+#include "nyx/NboAttrLog.h"
 #include "nyx/Testing.h"
 #include "phy/HwPhyDiradu.h"
 #include "platform/PllRole.h"
@@ -46,6 +47,30 @@ TEST(Entity, SettingAnotherValueCountsAndTells) {
   EXPECT_EQ(chip->accesses(), 0u);
   EXPECT_EQ(chip->unit(), 3);
   EXPECT_EQ(chip->accesses(), 1u);
+}
+
+TEST(Entity, TakesNoNullForAText) {
+  Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
+  char const* const missing = nullptr;
+  EXPECT_THAT([&] { chip->chipNameIs(missing); }, testing::ThrowsMessage<RangeException>("null ValidPtr"));
+  static_assert(!std::is_convertible_v<std::nullptr_t, String8> &&
+                !std::is_convertible_v<std::nullptr_t, Name>);
+}
+
+TEST(Entity, IsMadeFromARecordOfItsArguments) {
+  char const record[] = {0, 0, 0, 3, 'l', 'e', 'd', 0, 0, 0, 5};
+  NboAttrLog::In in(std::begin(record), std::end(record));
+  EXPECT_EQ(DedoduvLedStatus::nyxType.newEntity(in)->name(), "led");
+  EXPECT_EQ(dynamicCast<DedoduvLedProcConfig>(DedoduvLedProcConfig::nyxType.newEntity(in))->num(), 5u);
+}
+
+TEST(Entity, IsMadeOfNoOtherType) {
+  NboAttrLog::In nothing(nullptr, nullptr);
+  for (Module const* module : kModules)
+    for (NyxType const* type : module->types) {
+      if (type->kind == TypeKind::entity && type->make) continue;
+      EXPECT_THROW(type->newEntity(nothing), RangeException) << type->fullName();
+    }
 }
 
 TEST(Entity, NaNIsAlwaysAnotherValue) {

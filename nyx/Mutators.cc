@@ -2,7 +2,7 @@
 
 namespace Nyx {
 
-constinit thread_local Ptr<Entity> Returning::next;
+constinit thread_local Entity* Returning::next = nullptr;
 
 namespace {
 

@@ -23,6 +23,7 @@ template <class E, class N, class K, class V, bool isHashed>
 void setElement(E& entity, Map<K, V, isHashed>& map, N E::*notify, std::type_identity_t<K> const& key,
                 auto const& value) {
   if (map.has(key, value)) return;
+  auto const kept = entity.nyxKept();
   map.insert(key, value);
   entity.nyxChanged();
   (entity.*notify)(key);
@@ -37,6 +38,13 @@ typename Held<V>::Type deleteElement(E& entity, Map<K, V, isHashed>& map, N E::*
   entity.nyxChanged();
   (entity.*notify)(key);
   return removed;
+}
+
+// Empties a collection by the mutator that removes the element at an iterator.
+template <class E, class C, class Remove>
+void deleteAll(E& entity, C const& collection, Remove remove) {
+  auto const kept = entity.nyxKept();
+  for (auto at = collection.begin(); at; ++at) remove(at);
 }
 
 template <class E, class V, class N>
@@ -132,13 +140,14 @@ bool hasArguments(Entity const& child, void const* const* arguments);
 // While it lives, the next child that a mutator would make is this one, which comes back to the tree.
 class Returning {
  public:
-  explicit Returning(Ptr<Entity> child) { next = std::move(child); }
+  explicit Returning(Ptr<Entity> child) : child_(std::move(child)) { next = child_.get(); }
   ~Returning() { next = nullptr; }
   Returning(Returning const&) = delete;
   static Ptr<Entity> take() { return std::exchange(next, nullptr); }
 
  private:
-  static thread_local Ptr<Entity> next;
+  static constinit thread_local Entity* next;
+  Ptr<Entity> const child_;
 };
 
 // A child whose key is not its name is named after the key.
@@ -194,6 +203,7 @@ Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeI
 template <class E, class N, class K, class T, bool isHashed, class... A>
 Ptr<T> setChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
                 std::type_identity_t<K> const& key, A const&... arguments) {
+  auto const kept = parent.nyxKept();
   if (Ptr<T> present = children.value(key)) createAgain(*present, Arguments(arguments...));
   return setBoxedChild(parent, children, id, notify, key, arguments...);
 }
@@ -207,6 +217,7 @@ Ptr<T> setChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)
   }
   Ptr<T> created = static_cast<T*>(Returning::take().get());
   if (!created) created = new T(arguments...);
+  auto const kept = parent.nyxKept();
   giveParent(*created, parent, id);
   if (child) parent.nyxChanged();
   child = created;

@@ -17,6 +17,18 @@ Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
   return entity;
 }
 
+Ptr<Entity> NyxType::newEntity(NboAttrLog::In& in) const {
+  if (kind != TypeKind::entity || !make)
+    throwRangeException("no entities are made of the type " + fullName());
+  Values arguments;
+  auto const read = [&](NyxType const& type) { type.operations.read(type, arguments.add(type).get(), in); };
+  if (isNamed) read(typeOf<Name>());
+  eachArgument([&](NyxAttr const& a) { read(a.type); });
+  Ptr<Entity> entity;
+  make(arguments, &entity);
+  return entity;
+}
+
 std::vector<Parameter> NyxType::constructorParameters() const {
   std::vector<Parameter> all;
   if (isNamed) all.push_back({"name", typeOf<Name>()});

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <deque>
 #include <new>
 #include <span>
@@ -24,6 +25,7 @@ class Dir;
 class Entity;
 class GenericIf;
 class NyxType;
+class StreamedAttrs;
 class TextReader;
 template <class T>
 class ValueView;
@@ -144,6 +146,8 @@ class NyxType {
   void (*make)(void const* const* arguments, void* result) = nullptr;
   // Makes the view of a value (null: the default one) or of an object of this type.
   Ptr<GenericIf> (*view)(void const* shown, bool isConst) = nullptr;
+  // What attribute logs have made of the attributes, once one has met the type.
+  mutable std::atomic<StreamedAttrs const*> streamedAttrs = nullptr;
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);

@@ -207,6 +207,26 @@ TEST_F(Dispatch, PassesOverReactorsThatNobodyHoldsAnyMore) {
   EXPECT_THAT(change(), ElementsAre("first", "doomed ends", "last", "first ends"));
 }
 
+TEST(Reactor, IsNotToldByAnEntityThatHasEndedMeanwhile) {
+  struct Ender : DedoduvConfig::Notifiee {
+    void onUnit() override { *last = nullptr; }
+    Ptr<DedoduvConfig>* last = nullptr;
+  };
+  struct Reader : DedoduvConfig::Notifiee {
+    void onUnit() override { units.push_back(notifier()->unit()); }
+    std::vector<U16> units;
+  };
+  Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
+  auto const before = watch<Reader>(chip);
+  auto const ender = watch<Ender>(chip);
+  auto const behind = watch<Reader>(chip);
+  ender->last = &chip;
+  chip->unitIs(7);
+  EXPECT_EQ(chip, nullptr);
+  EXPECT_THAT(before->units, ElementsAre(7));
+  EXPECT_THAT(behind->units, IsEmpty());
+}
+
 TEST_F(Dispatch, LetsAReactorEndItselfOrGoToAnotherEntity) {
   Ptr<Actor> ending, moving;
   Ptr<DedoduvPortSerdes> const other = new DedoduvPortSerdes(portModeEt10G);

@@ -69,7 +69,7 @@ void parse(NyxType const& type, void* value, TextReader& from) {
   Name const root = from.quoted();
   std::vector<Step> const way = steps(from);
   Entity* found = nullptr;
-  for (Dir* dir : Dir::all())
+  for (Dir* dir : Dir::ofThisThread())
     for (Ptr<Entity> const& entity : dir->entities())
       if (entity->name() == root)
         if (Entity* end = follow(entity.get(), way); end && (!found || !found->fwkType()->isA(type)))

@@ -11,8 +11,14 @@ Text::Text(std::string_view text) {
   shared_ = new (::operator new(sizeof(Shared) + text.size() + 1)) Shared{{}, text.size()};
   std::memcpy(shared_->characters(), text.data(), text.size());
   shared_->characters()[text.size()] = 0;
-  shared_->references.inc();
+  shared_->references.inc(hasThreads());
 }
+
+static std::string_view characters(char const* text) {
+  if (!text) throwNullPtr();
+  return text;
+}
+Text::Text(char const* text) : Text(characters(text)) {}
 
 void Text::release() { ::operator delete(shared_); }
 

@@ -1,6 +1,8 @@
 // Counted strings: immutable texts, shared when copied.
 #pragma once
 
+#include <sys/single_threaded.h>
+
 #include <compare>
 #include <iosfwd>
 #include <string>
@@ -14,14 +16,15 @@ class Text {
  public:
   constexpr Text() = default;
   Text(std::string_view text);
-  Text(char const* text) : Text(std::string_view(text)) {}
+  Text(char const* text);  // null is an error
+  Text(std::nullptr_t) = delete;
   Text(std::string const& text) : Text(std::string_view(text)) {}
   Text(Text const& other) : shared_(other.shared_) {
-    if (shared_) shared_->references.inc();
+    if (shared_) shared_->references.inc(hasThreads());
   }
   Text(Text&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
   ~Text() {
-    if (shared_ && shared_->references.dec() == 0) release();
+    if (shared_ && shared_->references.dec(hasThreads()) == 0) release();
   }
   Text& operator=(Text other) noexcept {
     std::swap(shared_, other.shared_);
@@ -50,6 +53,8 @@ class Text {
     std::size_t size;
     char* characters() { return reinterpret_cast<char*>(this + 1); }
   };
+  // Texts are values: threads may copy the same one, a constant for instance.
+  static bool hasThreads() { return !__libc_single_threaded; }
   void release();
   Shared* shared_ = nullptr;  // null for the empty text
 };

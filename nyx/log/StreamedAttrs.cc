@@ -1,7 +1,7 @@
 #include "nyx/log/StreamedAttrs.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <memory>
 
 #include "nyx/Entity.h"
 
@@ -35,8 +35,7 @@ StreamedAttrs::Streamed streamed(NyxAttr const& a) {
 }  // namespace
 
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
-  static std::unordered_map<NyxType const*, StreamedAttrs> types;
-  if (auto const found = types.find(&type); found != types.end()) return found->second;
+  if (StreamedAttrs const* const made = type.streamedAttrs) return *made;
   StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
   for (NyxAttr const& a : type.attributes)
     if (a.notifies()) {
@@ -47,7 +46,10 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     }
   if (result.size() > kMost)
     throwInternalException(type.fullName() + " has more attributes than a log can mark");
-  return types.emplace(&type, std::move(result)).first->second;
+  // It lasts as long as the type does. Another thread may have been first.
+  auto made = std::make_unique<StreamedAttrs const>(std::move(result));
+  StreamedAttrs const* first = nullptr;
+  return type.streamedAttrs.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
 }
 
 std::size_t StreamedAttrs::firstFrom(AttributeId id) const {

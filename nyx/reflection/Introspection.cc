@@ -66,7 +66,7 @@ AttrRecord const* TypeRecord::attribute(std::string_view name) const {
 }
 
 IntrospectionReactor const& IntrospectionReactor::global() {
-  static IntrospectionReactor const reactor;
+  static IntrospectionReactor const& reactor = *new IntrospectionReactor;  // for static objects that end last
   return reactor;
 }
 
