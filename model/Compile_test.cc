@@ -81,7 +81,7 @@ entity Cable {
   compile({"base.model", "user.model"}, "out");
   std::string const header = read("out/user.h");
   for (char const* expected :
-       {"// Cables of the data centre.\n// Generated from user.model.\n#pragma once\n",
+       {"// Cables of the data centre.\n// Generated from user.model.\n",
         "\n// Runs from rack to rack.\nclass Cable ",
         "\n  // Without the plugs.\n  Length length() const { return read(length_); }\n",
         "\n  U8 colour() const { return read(colour_); }  // of the jacket\n",

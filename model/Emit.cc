@@ -188,7 +188,8 @@ void emitFile(Model const& model, File const& file, std::filesystem::path const&
   };
   std::string allDeclarations;
   for (Types const& part : parts) allDeclarations += inNamespace(part.front()->nameSpace, declarations(part));
-  write(".h", commentLines(file.comment) + origin + "#pragma once\n\n" +
+  write(".h", commentLines(file.comment) + origin +
+                  "// nyx/Model.h tells what all types have in common.\n#pragma once\n\n" +
                   paragraph(includes(headersFor(file))) + forwardDeclarations(parts) + allDeclarations);
   write(".cc", origin + paragraph(includes({header})) + paragraph(includes({"nyx/Mutators.h"})) +
                    eachType(parts, definitions));
