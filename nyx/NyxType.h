@@ -4,7 +4,6 @@
 
 #include <array>
 #include <atomic>
-#include <deque>
 #include <new>
 #include <span>
 #include <string>
@@ -299,24 +298,26 @@ class Value {
   alignas(std::max_align_t) char near_[32];
 };
 
-// Several values, and their addresses as functions without types take them.
+// Several values, and their addresses as functions without types take them. Both move when one is added.
 class Values {
  public:
-  Value& add(NyxType const& type) { return add(Value(type)); }
-  Value& add(Value const& value) {
-    addresses_.push_back(all_.emplace_back(value).get());
-    return all_.back();
-  }
+  Values() { all_.reserve(16); }
+  Value& add(NyxType const& type) { return all_.emplace_back(type); }
+  Value& add(Value const& value) { return all_.emplace_back(value); }
   Value& operator[](std::size_t i) { return all_[i]; }
   Value const& operator[](std::size_t i) const { return all_[i]; }
   std::size_t size() const { return all_.size(); }
   auto begin() const { return all_.begin(); }
   auto end() const { return all_.end(); }
-  operator void const* const*() const { return addresses_.data(); }
+  operator void const* const*() const {
+    addresses_.clear();
+    for (Value const& value : all_) addresses_.push_back(value.get());
+    return addresses_.data();
+  }
 
  private:
-  std::deque<Value> all_;
-  std::vector<void const*> addresses_;
+  std::vector<Value> all_;
+  mutable std::vector<void const*> addresses_;
 };
 
 // Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.

@@ -15,12 +15,13 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
-  std::vector<Ptr<Entity>> brought;
-  for (Entity* const entity : entities())
-    if (!entity->parent() && adapter(*entity)->isCopy_) brought.push_back(entity);
-  while (!adapters_.empty()) release(*Ptr<StreamAdapter>(adapters_.begin()->second));
+  std::map<U64, Ptr<Entity>> brought;  // in the order of their coming
+  for (auto const& [id, adapter] : adapters_) {
+    if (adapter->isOn_ && adapter->isCopy_ && !adapter->entity_->parent()) brought[id] = adapter->entity_;
+    adapter->end();
+  }
   out_->log_ = nullptr;
-  for (Ptr<Entity> const& root : brought) Arrivals::in(*arrivals_).leave(root);
+  for (auto const& [id, root] : brought) Arrivals::in(*arrivals_).leave(root);
 }
 
 // ---- Entities on the log
@@ -69,8 +70,13 @@ StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
 }
 
 StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
-  if (StreamAdapter* const other = known(id)) release(*other);
-  return *(adapters_[id] = new StreamAdapter(const_cast<Entity&>(entity), *this, id));
+  auto const [at, isNew] = adapters_.try_emplace(id);
+  if (!isNew) {
+    release(*at->second);
+    return newAdapter(entity, id);
+  }
+  at->second = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
+  return *at->second;
 }
 
 // The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone or
@@ -125,7 +131,10 @@ void AttrLog::detach(Entity& entity) {
 // The peer may have lost an entity and all that it owns.
 void AttrLog::lose(Entity& entity) {
   if (StreamAdapter* const adapter = this->adapter(entity)) {
+    adapter->freeResyncState();  // perhaps the peer has a part of a text
+    std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
     takeOff(*adapter);
+    if (abort) adapter->flowOut().abort = abort;
     adapter->tellReferrers(true);
   }
   entity.eachChild([this](Ptr<Entity> const& child) {
@@ -154,11 +163,8 @@ void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   adapter.forgetReferences();
   adapter.tellReferrers(true);
-  adapter.isOn_ = adapter.isRoot_ = false;
-  adapter.flowOut_.reset();
-  adapters_.erase(std::exchange(adapter.entityId_, 0));
-  adapter.notifierIs(nullptr);
-  adapter.log_ = nullptr;
+  adapters_.erase(adapter.entityId_);
+  adapter.end();
 }
 
 // ---- An entity's own way to its adapters
@@ -242,8 +248,7 @@ bool AttrLog::sendRoot() {
   }
   StreamAdapter& adapter = *root.coming;
   adapter.isComing_ = false;
-  if (!adapter.isRoot_ || !adapter.knowsArguments(*adapter.entity_, StreamAdapter::kCreation, nullptr))
-    return true;
+  if (!adapter.isRoot_ || !adapter.knowsArguments(adapter, StreamAdapter::kCreation, nullptr)) return true;
   if (!adapter.isOn_) bind(adapter, rootFlags() | adapter.flags_);
   adapter.doSerializeOrphan();
   return true;

@@ -237,7 +237,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   Ptr<Entity> const copy =
       known && known->entity_ == present.get() ? present : log_->returning(childId_, a.type, told, false);
   if (copy) {
-    log_->known(childId_)->complete(told);
+    known->complete(told);
     if (copy != present) log_->takeFromOwner(*copy);
   }
 

@@ -192,7 +192,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* ke
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
-  if (!knowsArguments(*child, place, key) && !adapter.isOn_) return Outcome::waits;
+  if (!knowsArguments(adapter, place, key) && !adapter.isOn_) return Outcome::waits;
 
   bool const isUnsent = flowOut_ && flowOut_->unsent[place];
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
@@ -363,13 +363,10 @@ std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t place, 
 }
 
 // Whether every reference among the arguments of an entity's constructor can be written.
-bool StreamAdapter::knowsArguments(Entity const& entity, std::size_t place, void const* key) {
-  bool isKnown = true;
-  entity.fwkType()->eachArgument([&](NyxAttr const& a) {
-    if (a.refersToEntities() && isKnown)
-      isKnown = idOf(entityAt(a.field(const_cast<Entity*>(&entity))).get(), place, key).has_value();
-  });
-  return isKnown;
+bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t place, void const* key) {
+  for (NyxAttr const* const a : of.attributes_.references())
+    if (!idOf(entityAt(a->field(of.entity_)).get(), place, key)) return false;
+  return true;
 }
 
 // Whether one has waited.
@@ -502,5 +499,16 @@ void StreamAdapter::onParent() {
 }
 
 void StreamAdapter::onZeroReferences() { log_->forget(*this); }
+
+// The entity or the log has ended. Whoever still holds the adapter finds neither.
+void StreamAdapter::end() {
+  isOn_ = isRoot_ = false;
+  entityId_ = 0;
+  flowOut_.reset();
+  references_.clear();
+  referrers_.clear();
+  notifierIs(nullptr);
+  log_ = nullptr;
+}
 
 }  // namespace Nyx

@@ -170,6 +170,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isApplied(std::size_t place, void const* key) const;
   void onNotificationException(AttributeId id) override;
   void onParent() override;
+  void end();
   void onZeroReferences() override;
 
   // ---- Sending
@@ -231,7 +232,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   };
   using References = std::multimap<Item, Reference, ItemLess>;
   std::optional<U64> idOf(Entity const* entity, std::size_t place, void const* key);
-  bool knowsArguments(Entity const& entity, std::size_t place, void const* key);
+  bool knowsArguments(StreamAdapter const& of, std::size_t place, void const* key);
   bool forgetReferences(std::size_t place, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);

@@ -37,13 +37,15 @@ StreamedAttrs::Streamed streamed(NyxAttr const& a) {
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   if (StreamedAttrs const* const made = type.streamedAttrs) return *made;
   StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
-  for (NyxAttr const& a : type.attributes)
+  for (NyxAttr const& a : type.attributes) {
+    if (a.is(AttrTraits::argument) && a.refersToEntities()) result.references_.push_back(&a);
     if (a.notifies()) {
       result.places_.resize(a.id - kFirstId + 1, U32(kNone));
       result.places_.back() = result.size();
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
       result.all_.push_back(streamed(a));
     }
+  }
   if (result.size() > kMost)
     throwInternalException(type.fullName() + " has more attributes than a log can mark");
   // It lasts as long as the type does. Another thread may have been first.

@@ -32,12 +32,15 @@ class StreamedAttrs {
   }
   // All but constructor arguments, whose values travel with the creation.
   Places const& state() const { return state_; }
+  // Constructor arguments that refer to entities.
+  std::vector<NyxAttr const*> const& references() const { return references_; }
   std::size_t firstFrom(AttributeId id) const;  // the place of that attribute or of the next one
 
  private:
   static constexpr AttributeId kFirstId = 258;
   std::vector<Streamed> all_;
   Places state_;
+  std::vector<NyxAttr const*> references_;
   std::vector<U32> places_;  // by id
 };
 

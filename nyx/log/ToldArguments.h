@@ -17,7 +17,7 @@ class ToldArguments {
   ToldArguments(NyxAttr const& owner, Reader const& read);
 
   operator void const* const*() const { return values_; }
-  void const* first() const { return *values_; }
+  void const* first() const { return values_[0].get(); }
 
   // Tells the entities of a peer apart: by their names, or unnamed ones by their constant values.
   std::string identity(Name const& peer, NyxType const& type) const;
