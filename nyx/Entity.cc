@@ -14,6 +14,22 @@ namespace Nyx {
 // released without a call.
 template <class Call>
 void Entity::eachReactor(AttributeId id, Call call) {
+  // The stream adapter, which most entities that are mirrored have one of, needs no snapshot.
+  NotifieeConst* rest = firstReactor_;
+  if (rest->standsFirst_ && !(rest->next_ && rest->next_->standsFirst_) && rest->isListening()) {
+    NotifieeConst& adapter = *rest;
+    adapter.referencesInc();
+    try {
+      call(adapter);
+    } catch (...) {
+      adapter.onNotificationException(id);
+    }
+    adapter.referencesDec();
+    rest = firstReactor_;  // the adapter may have left the list
+    if (rest && rest->standsFirst_) rest = rest->next_;
+    if (!rest) return;
+  }
+
   NotifieeConst* few[16];
   std::unique_ptr<NotifieeConst*[]> many;
   NotifieeConst** all = few;
@@ -22,7 +38,7 @@ void Entity::eachReactor(AttributeId id, Call call) {
     all = many.get();
   }
   std::size_t count = 0;
-  for (NotifieeConst* r = firstReactor_; r; r = r->next_)
+  for (NotifieeConst* r = rest; r; r = r->next_)
     if (r->isListening() && r->references()) {  // not in its constructor or destructor
       r->referencesInc();
       all[count++] = r;
@@ -71,7 +87,7 @@ void Entity::zeroReferencesIs(bool) {
 
 // Stream adapters go to the head, so that a change is on its way to the peers before anybody reacts to it.
 void Entity::link(NotifieeConst& reactor) const {
-  bool const atHead = reactor.isStreamAdapter();
+  bool const atHead = reactor.standsFirst_ = reactor.isStreamAdapter();
   reactor.previous_ = atHead ? nullptr : lastReactor_;
   reactor.next_ = atHead ? firstReactor_ : nullptr;
   (reactor.previous_ ? reactor.previous_->next_ : firstReactor_) = &reactor;

@@ -217,6 +217,7 @@ class Entity::NotifieeConst : public PtrInterface {
   Entity const* notifier_ = nullptr;
   NotifieeConst* next_ = nullptr;
   NotifieeConst* previous_ = nullptr;
+  bool standsFirst_ = false;  // a stream adapter
   mutable bool isRegistered_ = false;
   bool isActive_ = true;
   bool isWeak_ = false;
@@ -224,7 +225,7 @@ class Entity::NotifieeConst : public PtrInterface {
 
 template <class F>
 void Entity::eachStreamAdapter(F&& f) const {
-  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter();) f(*std::exchange(r, r->next_));
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_;) f(*std::exchange(r, r->next_));
 }
 
 // Base of the classes that declare hooks: `T` is the type that they watch, `Base` the one that it derives

@@ -177,8 +177,8 @@ void tellJustMade(Entity& child, Tell tell) {
 }
 
 template <class E, class K, class T, bool isHashed, class... A>
-Ptr<T> newChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
-                std::type_identity_t<K> const& key, A const&... arguments) {
+Ptr<T> addChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, K const& key,
+                A const&... arguments) {
   checkKey(key);
   Ptr<T> child = construct<T>(key, arguments...);
   giveParent(*child, parent, id);
@@ -186,26 +186,42 @@ Ptr<T> newChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
   return child;
 }
 
-// A present child stays as it is, whatever the arguments.
 template <class E, class N, class K, class T, bool isHashed, class... A>
-Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
-                     std::type_identity_t<K> const& key, A const&... arguments) {
-  if (Ptr<T> present = children.value(key)) {
-    parent.nyxChanged();
-    return present;
-  }
-  Ptr<T> created = newChild(parent, children, id, key, arguments...);
+Ptr<T> tellChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify, K const& key,
+                 A const&... arguments) {
+  Ptr<T> created = addChild(parent, children, id, key, arguments...);
   parent.nyxChanged();
   tellJustMade(*created, [&] { (parent.*notify)(key); });
   return created;
 }
 
+// Nobody is told, so the child may be filled before anybody hears of it.
+template <class E, class K, class T, bool isHashed, class... A>
+Ptr<T> newChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
+                std::type_identity_t<K> const& key, A const&... arguments) {
+  Ptr<T> child = addChild(parent, children, id, key, arguments...);
+  child->isJustMadeIs(false);
+  return child;
+}
+
+// A present child stays as it is, whatever the arguments.
+template <class E, class N, class K, class T, bool isHashed, class... A>
+Ptr<T> setBoxedChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
+                     std::type_identity_t<K> const& key, A const&... arguments) {
+  Ptr<T> present = children.value(key);
+  if (!present) return tellChild(parent, children, id, notify, key, arguments...);
+  parent.nyxChanged();
+  return present;
+}
+
 template <class E, class N, class K, class T, bool isHashed, class... A>
 Ptr<T> setChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id, N E::*notify,
                 std::type_identity_t<K> const& key, A const&... arguments) {
+  Ptr<T> present = children.value(key);
+  if (!present) return tellChild(parent, children, id, notify, key, arguments...);
   auto const kept = parent.nyxKept();
-  if (Ptr<T> present = children.value(key)) createAgain(*present, Arguments(arguments...));
-  return setBoxedChild(parent, children, id, notify, key, arguments...);
+  createAgain(*present, Arguments(arguments...));
+  return setBoxedChild(parent, children, id, notify, key, arguments...);  // a reactor may have removed it
 }
 
 // A single child with other arguments is replaced by a new one.

@@ -33,6 +33,10 @@ class ObjectView;
 
 using AttributeId = U32;
 
+// A member function whose types are not known: takes the address of each argument and of a place for the
+// result. A null result is not wanted.
+using Call = void (*)(void* object, void const* const* arguments, void* result);
+
 // What can be done with a value by code that does not know its C++ type. Where the value is a reference to an
 // entity, it is a Ptr<Entity>, whatever the type of the entity.
 struct Operations {
@@ -48,11 +52,9 @@ struct Operations {
   void (*parse)(NyxType const& type, void* value, TextReader& from);
   void (*write)(NyxType const& type, void const* value, NboAttrLog::Out& to);
   void (*read)(NyxType const& type, void* value, NboAttrLog::In& from);
+  // Reads a value and hands it to a mutator.
+  void (*readAndSet)(NyxType const& type, NboAttrLog::In& from, Call set, void* object);
 };
-
-// A member function whose types are not known: takes the address of each argument and of a place for the
-// result. A null result is not wanted.
-using Call = void (*)(void* object, void const* const* arguments, void* result);
 
 struct Parameter {
   char const* name;

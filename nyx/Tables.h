@@ -123,6 +123,12 @@ constexpr Operations operationsOf(Forms const& forms) {
   o.parse = forms.parse;
   o.write = forms.write;
   o.read = forms.read;
+  o.readAndSet = [](NyxType const& type, NboAttrLog::In& from, Call set, void* object) {
+    T value{};
+    type.operations.read(type, &value, from);
+    void const* const argument = &value;
+    set(object, &argument, nullptr);
+  };
   return o;
 }
 

@@ -170,7 +170,7 @@ void AttrLog::release(StreamAdapter& adapter) {
 // ---- An entity's own way to its adapters
 
 StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
-  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
     if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log_ == &log) return adapter;
   return nullptr;
 }
@@ -185,7 +185,7 @@ Ptr<StreamAdapter const> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> cons
 }
 
 Ptr<StreamAdapter> Entity::nyxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
-  for (NotifieeConst* r = firstReactor_; r && r->isStreamAdapter(); r = r->next_)
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
     if (auto* const other = static_cast<StreamAdapter*>(r); other != adapter.get() && other->isOfPeer())
       return other;
   return nullptr;
@@ -401,7 +401,8 @@ void AttrLog::applyRoot(MsgHeader const& header, In& in) {
 // An entity that is there already goes on: the same one, which comes back, or what an earlier connection has
 // left of it.
 void AttrLog::arrive(NyxType const& type, In& in) {
-  ToldArguments told(type, [&](NyxType const& t, void* value) { t.operations.read(t, value, in); });
+  ToldArguments told(StreamedAttrs::of(type).creation(),
+                     [&](NyxType const& t, void* value) { t.operations.read(t, value, in); });
   if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
   U64 const id = in.nextEntityId();
   Arrivals& arrivals = Arrivals::in(*arrivals_);

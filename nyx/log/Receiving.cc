@@ -157,6 +157,12 @@ void StreamAdapter::named(std::size_t place, void const* key) {
 
 void StreamAdapter::applyValue(std::size_t place, In& in) {
   NyxAttr const& a = attribute(place);
+  if (a.type.kind != TypeKind::enumeration) {
+    Applying const applying(*this, place, nullptr);
+    a.type.operations.readAndSet(a.type, in, a.set, entity_);
+    if (flags_ & reactorActive) received(place, nullptr);  // it was so already, and nobody has been told
+    return;
+  }
   Value value(a.type);
   read(a.type, value.get(), in);
   void const* const argument = value.get();
@@ -227,7 +233,8 @@ void StreamAdapter::remove(std::size_t place, void const* key) {
 void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(place);
-  ToldArguments told(a, [&](NyxType const& type, void* value) { read(type, value, in); });
+  ToldArguments told(attributes_[place].creation,
+                     [&](NyxType const& type, void* value) { read(type, value, in); });
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? told.first() : nullptr;
   Ptr<Entity> present = child(a, key);

@@ -8,19 +8,22 @@ using NboAttrLog::Marker;
 // A text may begin at once while the log has room for so many bytes; a map's key and more fit in them.
 constexpr std::size_t kBlock = 49152;
 
-static bool hasMoreArguments(NyxAttr const& owner) {
-  int count = 0;
-  eachCreatorArgument(owner, [&](CreatorArgument const&) { ++count; });
-  return count > 1;
-}
-
 // ---- Changes
+
+inline bool StreamAdapter::mayWrite() const {
+  constexpr U32 kLater = deferred | alwaysDefer;
+  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
+}
 
 StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U64 entityId)
     : entity_(&entity), log_(&log), entityId_(entityId), attributes_(StreamedAttrs::of(*entity.fwkType())) {
   isWeakReferenceIs(true);
   notifierIs(&entity);
   isRegisteredNotifieeIs(true);
+}
+
+inline bool StreamAdapter::isApplied(std::size_t place, void const* key) const {
+  return place == applied_.place && (!key || attribute(place).keyType->operations.equal(key, applied_.key));
 }
 
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
@@ -33,16 +36,12 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
     write(place, key);
 }
 
-bool StreamAdapter::isApplied(std::size_t place, void const* key) const {
-  return place == applied_.place && (!key || attribute(place).keyType->operations.equal(key, applied_.key));
-}
-
 // A change that is not sent, or not just so.
 void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
   if ((flags_ & reactorActive) && isApplied(place, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
     if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
-    received(place, key);
+    if (flowIn_ || flowOut_ || !references_.empty()) received(place, key);
   } else if ((flags_ & createdAgain) && expected_[place]) {
     expected_.reset(place);
   } else if (!isSilent()) {
@@ -64,11 +63,6 @@ void StreamAdapter::doNotification(AttributeId id, void const* key) {
 
 // ---- Records
 
-bool StreamAdapter::mayWrite() const {
-  constexpr U32 kLater = deferred | alwaysDefer;
-  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
-}
-
 // Texts go at once in both modes, but never two at a time.
 bool StreamAdapter::mayWriteText() const {
   if (isPassing()) return true;
@@ -86,7 +80,10 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) 
     mark(place, key);
   Outcome outcome = Outcome::sent;
   try {
-    outcome = dropText(place, key) ? Outcome::full : put(place, key);
+    outcome = flowOut_ && dropText(place, key)  ? Outcome::full
+              : attributes_[place].isSingle     ? putValue(place)
+              : attribute(place).ownsEntities() ? putChild(place, key)
+                                                : putElement(place, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
     if (isPassing())
       flowOut_->lost.push_back(attribute(place).id);
@@ -100,12 +97,6 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) 
   else if (flowOut_)
     unmark(place, key);
   return outcome;
-}
-
-StreamAdapter::Outcome StreamAdapter::put(std::size_t place, void const* key) {
-  return attributes_[place].isSingle       ? putValue(place)
-         : attribute(place).ownsEntities() ? putChild(place, key)
-                                           : putElement(place, key);
 }
 
 inline void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
@@ -200,13 +191,14 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* ke
                        (!adapter.isOn_ && !child->isJustMade());
   // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
   bool const mayBeThere = isUnsent || !child->isJustMade();
-  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && hasMoreArguments(a)) putRemoval(place, key);
+  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && attributes_[place].creation.size() > 1)
+    putRemoval(place, key);
   if (!adapter.isOn_) {
     if (!isCopy_) log_->claim(adapter);
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
   }
-  putCreation(a, *child, adapter.entityId_);
+  putCreation(place, *child, adapter.entityId_);
   if (isWhole) adapter.doThis();
   return Outcome::sent;
 }
@@ -220,14 +212,17 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
     adapter->doNotification(attribute.id, entity->keyInParent());
 }
 
-void StreamAdapter::putCreation(NyxAttr const& owner, Entity& child, U64 childId) {
+void StreamAdapter::putCreation(std::size_t place, Entity& child, U64 childId) {
   NboAttrLog::Out& out = log_->out();
-  header(owner.id, 0, NboAttrLog::kChildCreation);
-  eachCreatorArgument(owner, [&](CreatorArgument const& argument) {
-    if (!argument.attribute) return out.put(child.name());
+  header(attribute(place).id, 0, NboAttrLog::kChildCreation);
+  for (auto const& [name, type, attribute] : attributes_[place].creation) {
+    if (!attribute) {
+      out.put(child.name());
+      continue;
+    }
     child.nyxAccessed();
-    argument.type.operations.write(argument.type, argument.attribute->field(&child), out);
-  });
+    type.operations.write(type, attribute->field(&child), out);
+  }
   out.put(childId);
   out.end();
 }

@@ -193,14 +193,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Entity* child(NyxAttr const& a, void const* key) const;
 
   Outcome write(std::size_t place, void const* key);
-  Outcome put(std::size_t place, void const* key);
   Outcome putValue(std::size_t place);
   Outcome putElement(std::size_t place, void const* key);
   Outcome putChild(std::size_t place, void const* key);
   Outcome putText(std::size_t place, void const* key, String8 const& text);
   void header(AttributeId id, U32 length = 0, U32 kind = 0);
   void putRemoval(std::size_t place, void const* key);
-  void putCreation(NyxAttr const& owner, Entity& child, U64 childId);
+  void putCreation(std::size_t place, Entity& child, U64 childId);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
   bool dropText(std::size_t place, void const* key);

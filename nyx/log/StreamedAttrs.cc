@@ -24,6 +24,11 @@ bool isText(NyxAttr const& a) {
 }
 
 StreamedAttrs::Streamed streamed(NyxAttr const& a) {
+  if (a.ownsEntities()) {
+    StreamedAttrs::Streamed child{a, 0, 0, false, false};
+    eachCreatorArgument(a, [&](CreatorArgument const& argument) { child.creation.push_back(argument); });
+    return child;
+  }
   U8 const value = statedLength(a.type);
   U8 const key = a.keyType ? statedLength(*a.keyType) : 0;
   if (a.kind == AttrKind::value) return {a, value, 0, isText(a), true};
@@ -37,6 +42,9 @@ StreamedAttrs::Streamed streamed(NyxAttr const& a) {
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   if (StreamedAttrs const* const made = type.streamedAttrs) return *made;
   StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
+  result.creation_.clear();
+  if (type.isNamed) result.creation_.push_back({"name", typeOf<Name>(), nullptr});
+  type.eachArgument([&](NyxAttr const& a) { result.creation_.push_back({a.name, a.type, &a}); });
   for (NyxAttr const& a : type.attributes) {
     if (a.is(AttrTraits::argument) && a.refersToEntities()) result.references_.push_back(&a);
     if (a.notifies()) {

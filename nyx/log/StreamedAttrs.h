@@ -17,8 +17,9 @@ class StreamedAttrs {
     NyxAttr const& attribute;
     U8 changeLength;  // of the body, as its header states it; 0: not stated
     U8 removalLength;
-    bool isText;    // goes in pieces
-    bool isSingle;  // a value or reference, no collection and no child
+    bool isText;                              // goes in pieces
+    bool isSingle;                            // a value or reference, no collection and no child
+    std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
   using Places = std::bitset<kMost>;
@@ -32,6 +33,8 @@ class StreamedAttrs {
   }
   // All but constructor arguments, whose values travel with the creation.
   Places const& state() const { return state_; }
+  // What is told of a new entity without a parent.
+  std::vector<CreatorArgument> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
   std::vector<NyxAttr const*> const& references() const { return references_; }
   std::size_t firstFrom(AttributeId id) const;  // the place of that attribute or of the next one
@@ -40,6 +43,7 @@ class StreamedAttrs {
   static constexpr AttributeId kFirstId = 258;
   std::vector<Streamed> all_;
   Places state_;
+  std::vector<CreatorArgument> creation_;
   std::vector<NyxAttr const*> references_;
   std::vector<U32> places_;  // by id
 };

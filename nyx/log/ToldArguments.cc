@@ -4,20 +4,6 @@
 
 namespace Nyx {
 
-ToldArguments::ToldArguments(NyxType const& type, Reader const& read) {
-  if (type.isNamed) add(typeOf<Name>(), nullptr, read);
-  type.eachArgument([&](NyxAttr const& a) { add(a.type, &a, read); });
-}
-
-ToldArguments::ToldArguments(NyxAttr const& owner, Reader const& read) {
-  eachCreatorArgument(owner, [&](CreatorArgument const& a) { add(a.type, a.attribute, read); });
-}
-
-void ToldArguments::add(NyxType const& type, NyxAttr const* attribute, Reader const& read) {
-  read(type, values_.add(type).get());
-  attributes_.push_back(attribute);
-}
-
 std::string ToldArguments::identity(Name const& peer, NyxType const& type) const {
   NboAttrLog::Out out;
   out.nextHeaderIs({});
@@ -25,8 +11,8 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type) const
   out.put(U64(reinterpret_cast<std::uintptr_t>(&type)));
   if (type.isNamed) out.put(*static_cast<Name const*>(first()));
   bool const hasName = type.isNamed && !static_cast<Name const*>(first())->empty();
-  for (std::size_t i = 0; i < attributes_.size() && !hasName; ++i)
-    if (NyxAttr const* const a = attributes_[i];
+  for (std::size_t i = 0; i < creation_.size() && !hasName; ++i)
+    if (NyxAttr const* const a = creation_[i].attribute;
         a && !a->is(AttrTraits::changeable) && !a->refersToEntities())
       a->type.operations.write(a->type, values_[i].get(), out);
   out.end();
@@ -34,8 +20,8 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type) const
 }
 
 bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
-  for (std::size_t i = 0; i < attributes_.size(); ++i) {
-    NyxAttr const* const a = attributes_[i];
+  for (std::size_t i = 0; i < creation_.size(); ++i) {
+    NyxAttr const* const a = creation_[i].attribute;
     void const* const told = values_[i].get();
     if (!a) {
       if (entity.name() != *static_cast<Name const*>(told)) return false;
@@ -50,8 +36,8 @@ bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
 
 bool ToldArguments::complete(Entity& copy) {
   bool hasChanged = false;
-  for (std::size_t i = 0; i < attributes_.size(); ++i) {
-    NyxAttr const* const a = attributes_[i];
+  for (std::size_t i = 0; i < creation_.size(); ++i) {
+    NyxAttr const* const a = creation_[i].attribute;
     if (!a || !a->refersToEntities()) continue;
     Ptr<Entity>& told = entityAt(values_[i].get());
     Ptr<Entity>& held = entityAt(a->field(&copy));

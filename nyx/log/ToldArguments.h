@@ -1,7 +1,6 @@
 // What a record tells of the making of an entity: its name and the arguments of its constructor.
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "nyx/Entity.h"
@@ -10,11 +9,11 @@ namespace Nyx {
 
 class ToldArguments {
  public:
-  using Reader = std::function<void(NyxType const& type, void* value)>;
-  // Of an entity without a parent.
-  ToldArguments(NyxType const& type, Reader const& read);
-  // Of a child, as its creator takes them; the key of a collection comes first.
-  ToldArguments(NyxAttr const& owner, Reader const& read);
+  // Reads what a record tells of a new entity; `read` takes a type and the address of a value.
+  template <class Read>
+  ToldArguments(std::vector<CreatorArgument> const& creation, Read read) : creation_(creation) {
+    for (CreatorArgument const& argument : creation) read(argument.type, values_.add(argument.type).get());
+  }
 
   operator void const* const*() const { return values_; }
   void const* first() const { return values_[0].get(); }
@@ -33,16 +32,16 @@ class ToldArguments {
   // Calls f with each argument that may change, and its value.
   template <class F>
   void eachChangeable(F&& f) const {
-    for (std::size_t i = 0; i < attributes_.size(); ++i)
-      if (attributes_[i] && attributes_[i]->is(AttrTraits::changeable)) f(*attributes_[i], values_[i].get());
+    for (std::size_t i = 0; i < creation_.size(); ++i)
+      if (NyxAttr const* const a = creation_[i].attribute; a && a->is(AttrTraits::changeable))
+        f(*a, values_[i].get());
   }
 
  private:
-  void add(NyxType const& type, NyxAttr const* attribute, Reader const& read);
   bool fit(Entity const& entity, bool isCopy) const;
 
   Values values_;
-  std::vector<NyxAttr const*> attributes_;  // null for the name
+  std::vector<CreatorArgument> const& creation_;
 };
 
 }  // namespace Nyx
