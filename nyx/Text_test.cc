@@ -81,7 +81,8 @@ TEST(Text, RefusesWhatIsNoValue) {
   };
   for (auto const& [type, text, error] : cases) {
     Value value(type);
-    EXPECT_THAT([&] { parseWhole(type, value.get(), text); }, ThrowsMessage<RangeException>(error)) << text;
+    auto const parse = [&, &type = type, &text = text] { parseWhole(type, value.get(), text); };
+    EXPECT_THAT(parse, ThrowsMessage<RangeException>(error)) << text;
     EXPECT_TRUE(type.operations.equal(value.get(), Value(type).get())) << text << " has left something";
   }
 }

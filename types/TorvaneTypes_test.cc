@@ -78,7 +78,8 @@ TEST(DedoduvSerdesId, RefusesOtherTexts) {
       {"{'laneId': 1}", "expected \" Value (\" at {'laneId': 1}"},
   };
   for (auto const& [text, error] : cases)
-    EXPECT_THAT([&] { strepToValue<DedoduvSerdesId>(text); }, ThrowsMessage<RangeException>(error)) << text;
+    EXPECT_THAT([&text = text] { strepToValue<DedoduvSerdesId>(text); }, ThrowsMessage<RangeException>(error))
+        << text;
 }
 
 TEST(DedoduvSerdesId, IsReadFromWithinAText) {

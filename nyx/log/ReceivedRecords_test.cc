@@ -319,8 +319,12 @@ TEST_F(Received, TransfersOfWholeCollections) {
       {"array", kMarks, 260, [](U8 n) { return sized(kMarks, 260, items(U8(n), U32(5))); }},
   };
   for (auto const& [what, owner, attribute, element] : cases) {
-    auto const keys = [&] { return keysOf(*log->entity(owner + 1), attribute); };
-    auto const mark = [&](U32 kind) { return marker(owner, attribute, kind); };
+    auto const keys = [&, owner = owner, attribute = attribute] {
+      return keysOf(*log->entity(owner + 1), attribute);
+    };
+    auto const mark = [owner = owner, attribute = attribute](U32 kind) {
+      return marker(owner, attribute, kind);
+    };
     apply({element(1), element(2), element(3), mark(kBegin), element(2), mark(kAbort)});
     EXPECT_EQ(keys(), "123") << what;
     apply({mark(kEnd)});

@@ -5,7 +5,6 @@
 
 #include <cstring>
 #include <fstream>
-#include <ranges>
 #include <set>
 
 namespace {
@@ -93,8 +92,8 @@ TEST(Introspection, IsNotNeededToListTheTypesInTheLibrarysFile) {
   Lines expected;
   for (Module const* module : dataModel()) {
     Lines nested;
-    for (NyxType const* type : std::views::reverse(module->types))
-      (std::strchr(type->longName, ':') ? nested : expected).push_back(type->fullName() + '\n');
+    for (auto type = module->types.rbegin(); type != module->types.rend(); ++type)
+      (std::strchr((*type)->longName, ':') ? nested : expected).push_back((*type)->fullName() + '\n');
     expected.insert(expected.end(), nested.begin(), nested.end());
   }
 

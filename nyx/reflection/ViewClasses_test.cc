@@ -45,7 +45,8 @@ static_assert(!Takes<TscfStatus::GenericIf_, Ptr<Wc40Status>>);
 template <class View>
 void expectView(Ptr<GenericIf> const& view) {
   ASSERT_TRUE(view);
-  EXPECT_EQ(typeid(*view), typeid(View)) << view->type()->fullName();
+  GenericIf const& made = *view;
+  EXPECT_EQ(typeid(made), typeid(View)) << view->type()->fullName();
 }
 
 TEST(ClassOfAView, IsThatOfTheValue) {
