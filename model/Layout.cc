@@ -2,187 +2,71 @@
 
 #include <algorithm>
 #include <string_view>
-#include <vector>
 
 namespace ModelCompiler {
 namespace {
 
 constexpr size_t kWidth = 110;
 
-// Where the bracket that the text begins with is closed.
-size_t closing(std::string_view text) {
-  int depth = 0;
-  for (size_t at = 0; at < text.size(); ++at) {
-    if (text[at] == '"') at = text.find('"', at + 1);
-    bool const isArrow = text[at] == '>' && text[at - 1] == '-';
-    if (text[at] == '(' || text[at] == '{' || text[at] == '<') ++depth;
-    if (text[at] == ')' || text[at] == '}' || (text[at] == '>' && !isArrow)) --depth;
-    if (depth == 0) return at;
+// The same with nothing in its texts that could be taken for code.
+std::string withoutTexts(std::string_view code) {
+  std::string plain(code);
+  bool isText = false;
+  for (size_t at = 0; at < code.size(); ++at) {
+    if (code[at] == '"' && (at == 0 || code[at - 1] != '\\')) isText = !isText;
+    if (isText) plain[at] = '"';
   }
-  return text.size();
+  return plain;
 }
 
-// The first place of these words that stands in no brackets and no quotes, or the end.
-size_t findOutside(std::string_view text, std::string_view words) {
-  size_t at = 0;
-  while (at < text.size() && !text.substr(at).starts_with(words)) {
-    if (text[at] == '"') at = text.find('"', at + 1);
-    if (text[at] == '(' || text[at] == '{' || text[at] == '<') at += closing(text.substr(at));
-    ++at;
-  }
-  return std::min(at, text.size());
+// Where the last comma or plus that fits ends, or else the last opening bracket, or else the code.
+size_t lastBreak(std::string_view code, size_t width) {
+  std::string const line = withoutTexts(code).substr(0, width + 1);
+  size_t end = std::max(line.rfind(", ") + 1, line.rfind("+ ") + 1);
+  if (end == 0) end = line.find_last_of("(<", width - 1) + 1;
+  return end ? end : code.size();
 }
 
-// The parts of a list or a sum, each with the comma or plus behind it.
-std::vector<std::string_view> parts(std::string_view list) {
-  std::vector<std::string_view> all;
-  while (!list.empty()) {
-    size_t const end = std::min(findOutside(list, ", ") + 1, findOutside(list, " + ") + 2);
-    all.push_back(list.substr(0, end));
-    list.remove_prefix(std::min(end + 1, list.size()));
+// What does not fit goes on below, further in.
+std::string wrapped(std::string const& margin, std::string_view code) {
+  std::string lines, indent = margin;
+  while (indent.size() + code.size() > kWidth) {
+    size_t const end = lastBreak(code, kWidth - indent.size());
+    lines += indent + std::string(code.substr(0, end)) + '\n';
+    code.remove_prefix(std::min(code.find_first_not_of(' ', end), code.size()));
+    indent = margin + "    ";
   }
-  return all;
+  return code.empty() ? lines : lines + indent + std::string(code) + '\n';
 }
 
-std::string_view trimmed(std::string_view inside) { return inside.substr(1, inside.size() - 2); }
+std::string laidOut(std::string const& margin, std::string_view code) {
+  size_t const width = kWidth - margin.size();
+  if (code.size() <= width) return margin + std::string(code) + '\n';
 
-// Lays out one line of code.
-class Layout {
- public:
-  explicit Layout(std::string_view line) : indent_(line.find_first_not_of(' ')) {
-    std::string_view const code = line.substr(indent_);
-    size_t const remark = findOutside(code, "  // ");
-    put(std::string(indent_, ' '));
-    if (code.starts_with("// ")) {
-      comment(code);
-    } else if (remark < code.size()) {  // goes above
-      comment(code.substr(remark + 2));
-      newLine();
-      statement(code.substr(0, remark));
-    } else {
-      statement(code);
-    }
+  if (code.starts_with("// ")) {
+    size_t const end = code.rfind(' ', width);
+    if (end == 2) return margin + std::string(code) + '\n';
+    return margin + std::string(code.substr(0, end)) + '\n' +
+           laidOut(margin, "// " + std::string(code.substr(end + 1)));
   }
+  std::string const plain = withoutTexts(code);
+  if (size_t const remark = plain.find("  // "); remark != code.npos)  // goes above
+    return laidOut(margin, code.substr(remark + 2)) + laidOut(margin, code.substr(0, remark));
 
-  std::string text() && { return std::move(text_) + '\n'; }
-
- private:
-  void put(std::string_view text) {
-    text_ += text;
-    column_ += text.size();
-  }
-  void newLine(size_t furtherIn = 0) {
-    column_ = indent_ + furtherIn;
-    text_ += '\n' + std::string(column_, ' ');
-  }
-  bool fits(size_t size) const { return column_ + size <= kWidth; }
-
-  void comment(std::string_view text) {
-    size_t const end = fits(text.size()) ? text.npos : text.rfind(' ', kWidth - indent_);
-    put(text.substr(0, end));
-    if (end == text.npos) return;
-    newLine();
-    comment("// " + std::string(text.substr(end + 1)));
-  }
-
-  void statement(std::string_view code) {
-    size_t const initializers = findOutside(code, " : ");
-    size_t const open = findOutside(code, " {") + 1;
-    if (fits(code.size()) || open > code.size()) return broken(code);
-    size_t const close = open + closing(code.substr(open));
-    std::string_view const head = code.substr(0, open + 1), inside = code.substr(open + 1, close - open - 1);
-    if (head.starts_with("enum "))
-      list(head, trimmed(inside), 2, "");
-    else if (head.ends_with("= {"))
-      list(head, inside, 4, ",");
-    else if (initializers < open)
-      return constructor(code.substr(0, initializers), code.substr(initializers + 3));
-    else if (inside.empty())
-      return broken(code);
-    else
-      function(head, trimmed(inside));
-    put(code.substr(close));
-  }
-
-  // A line for each element.
-  void list(std::string_view head, std::string_view elements, size_t indent, char const* end) {
-    put(head);
-    for (std::string_view const element : parts(elements)) {
-      newLine(indent);
-      broken(element);
-    }
-    put(end);
-    newLine();
-  }
-
-  void constructor(std::string_view head, std::string_view initializers) {
-    broken(head);
-    newLine(4);
-    put(": ");
-    if (fits(initializers.size())) return put(initializers);
-    bool isFirst = true;
-    for (std::string_view const initializer : parts(initializers)) {
-      if (!isFirst) newLine(6);
-      isFirst = false;
-      broken(initializer);
-    }
-  }
-
-  void function(std::string_view head, std::string_view statement) {
-    broken(head);
-    indent_ += 2;
-    newLine();
-    broken(statement);
-    indent_ -= 2;
-    newLine();
-  }
-
-  // Breaks behind an equals sign, or inside the first brackets behind which there is too much.
-  void broken(std::string_view code) {
-    if (fits(code.size())) return put(code);
-    size_t const value = findOutside(code, " = ") + 3;
-    if (value < code.size() && indent_ + 4 + code.size() - value <= kWidth) {
-      put(code.substr(0, value - 1));
-      newLine(4);
-      return put(code.substr(value));
-    }
-    size_t open = code.find_first_of("({<");
-    while (open != code.npos) {
-      size_t const close = open + closing(code.substr(open));
-      size_t const next = code.find_first_of("(<", close);
-      std::string_view const inside = code.substr(open + 1, close - open - 1);
-      bool const isCallInCall = inside.ends_with(')') && parts(inside).size() == 1;
-      if (!inside.empty() && !isCallInCall && (next == code.npos || !fits(next))) {
-        put(code.substr(0, open + 1));
-        packed(parts(inside), (next == code.npos ? code.size() : close + 1) - close);
-        return broken(code.substr(close));
-      }
-      open = code.find_first_of("({<", isCallInCall ? open + 1 : close);
-    }
-    put(code);
-  }
-
-  // Puts the parts under the first one, or further left where that saves lines. `end` more characters follow.
-  void packed(std::vector<std::string_view> const& parts, size_t end) {
-    size_t widest = parts.back().size() + end, all = end;
-    for (std::string_view const part : parts) {
-      widest = std::max(widest, part.size());
-      all += part.size() + 1;
-    }
-    size_t const room = kWidth - column_, furtherLeft = kWidth - indent_ - 4;
-    if (widest > room || all / room > all / furtherLeft + 1) newLine(4);
-    size_t const indent = column_ - indent_;
-    for (size_t i = 0; i < parts.size(); ++i) {
-      size_t const size = parts[i].size() + (i + 1 == parts.size() ? end : 0);
-      if (i > 0) fits(size + 1) ? put(" ") : newLine(indent);
-      broken(parts[i]);
-    }
-  }
-
-  std::string text_;
-  size_t column_ = 0;
-  size_t indent_;
-};
+  size_t const open = plain.find(" { "), close = plain.rfind(" }");
+  if (open < close && close != code.npos)
+    return laidOut(margin, code.substr(0, open + 2)) +
+           laidOut(margin + "  ", code.substr(open + 3, close - open - 3)) +
+           laidOut(margin, code.substr(close + 1));
+  if (size_t const initializers = plain.find(") : "); initializers != code.npos)
+    return wrapped(margin, code.substr(0, initializers + 1)) +
+           wrapped(margin + "    ", code.substr(initializers + 2));
+  size_t const value = plain.find(" = ");
+  if (value != code.npos && code.size() - value + 1 <= width)
+    return margin + std::string(code.substr(0, value + 2)) + "\n    " + margin +
+           std::string(code.substr(value + 3)) + '\n';
+  return wrapped(margin, code);
+}
 
 }  // namespace
 
@@ -190,8 +74,8 @@ std::string laidOut(std::string const& code) {
   std::string out;
   for (size_t at = 0; at < code.size();) {
     size_t const end = std::min(code.find('\n', at), code.size());
-    std::string const line = code.substr(at, end - at);
-    out += line.size() > kWidth ? Layout(line).text() : line + '\n';
+    size_t const start = std::min(code.find_first_not_of(' ', at), end);
+    out += laidOut(code.substr(at, start - at), std::string_view(code).substr(start, end - start));
     at = end + 1;
   }
   return out;

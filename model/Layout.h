@@ -1,11 +1,11 @@
-// Line breaks as clang-format makes them in this project, so that generated code reads like any other.
+// Line breaks that let generated code be read like any other.
 #pragma once
 
 #include <string>
 
 namespace ModelCompiler {
 
-// Breaks the lines that are too long, and takes out empty lines that part nothing.
+// Breaks the lines that are too long.
 std::string laidOut(std::string const& code);
 
 }  // namespace ModelCompiler
