@@ -26,7 +26,7 @@ struct Registry {
     return registry;
   }
   std::mutex mutex;
-  std::vector<Dir*> dirs;
+  std::list<Dir*> dirs;
 };
 
 // Unlike std::thread::id, no later thread gets the same.
@@ -50,13 +50,13 @@ std::vector<Dir*> Dir::ofThisThread() {
 Dir::Dir(Name name) : Entity(std::move(name)), thread_(thisThread()) {
   Registry& registry = Registry::global();
   std::lock_guard const lock(registry.mutex);
-  registry.dirs.push_back(this);
+  registered_ = registry.dirs.insert(registry.dirs.end(), this);
 }
 
 Dir::~Dir() {
   Registry& registry = Registry::global();
   std::lock_guard const lock(registry.mutex);
-  std::erase(registry.dirs, this);
+  registry.dirs.erase(registered_);
 }
 
 Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {

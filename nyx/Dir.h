@@ -61,6 +61,7 @@ class Dir : public Entity {
     std::multimap<Name, Entity*>::iterator name;
   };
   U64 const thread_;
+  std::list<Dir*>::iterator registered_;
   std::list<Ptr<Entity>> entities_;
   std::multimap<Name, Entity*> byName_;  // those of one name in the order in which they came
   std::unordered_map<Entity const*, Place> places_;

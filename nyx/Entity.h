@@ -51,7 +51,7 @@ class Entity : public PtrInterface {
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   template <class F>
-  void eachStreamAdapter(F&& f) const;  // as reactors
+  void eachStreamAdapter(F&& f, std::size_t most = -1) const;  // as reactors, the latest first
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more, and the peers get null for references to it, until it is joined as a root.
   void hasLeftTreeIs(bool hasLeft);
@@ -224,8 +224,8 @@ class Entity::NotifieeConst : public PtrInterface {
 };
 
 template <class F>
-void Entity::eachStreamAdapter(F&& f) const {
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_;) f(*std::exchange(r, r->next_));
+void Entity::eachStreamAdapter(F&& f, std::size_t most) const {
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_ && most--;) f(*std::exchange(r, r->next_));
 }
 
 // Base of the classes that declare hooks: `T` is the type that they watch, `Base` the one that it derives

@@ -18,7 +18,7 @@ Arrivals& Arrivals::in(Dir& dir) {
 
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
-  auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type));
+  auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
   for (auto at = first; at != last; ++at) {
     auto const [copy, isLeft] = at->second;
     bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
@@ -33,7 +33,8 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told) {
   auto [place, isNew] = places_.try_emplace(copy.get());
   if (!isNew) copies_.erase(place->second);
-  place->second = copies_.emplace(told.identity(log.peerName(), *copy->fwkType()), Copy{copy.get()});
+  place->second =
+      copies_.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), Copy{copy.get()});
   const_cast<Dir*>(notifier())->entityIs(copy);
 }
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "nyx/Dir.h"
+#include "nyx/NboAttrLog.h"
 
 namespace Nyx {
 
@@ -37,6 +38,7 @@ class Arrivals final : public Dir::NotifieeConst {
   void onEntity(Ptr<Entity> const& entity) override;
   void remove(Ptr<Entity> const& copy);
 
+  Ptr<NboAttrLog::Out> const writer_ = new NboAttrLog::Out;  // of what tells copies apart
   Copies copies_;
   std::unordered_map<Entity const*, Copies::iterator> places_;
 };

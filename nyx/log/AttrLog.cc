@@ -76,7 +76,24 @@ StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
     return newAdapter(entity, id);
   }
   at->second = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
+  noteMany(entity);
   return *at->second;
+}
+
+// Past a few logs, an entity is found faster in a table of each log than in its own list.
+void AttrLog::noteMany(Entity const& entity) {
+  std::vector<StreamAdapter*> adapters;
+  entity.eachStreamAdapter(
+      [&](Entity::NotifieeConst& reactor) { adapters.push_back(static_cast<StreamAdapter*>(&reactor)); },
+      kFewLogs + 2);
+  if (adapters.size() <= kFewLogs) return;
+  if (adapters.size() > kFewLogs + 1) adapters.resize(1);  // the others stand in their tables already
+  for (StreamAdapter* const adapter : adapters) adapter->log_->ofMany_[&entity] = adapter;
+}
+
+StreamAdapter* AttrLog::ofMany(Entity const& entity) const {
+  auto const found = ofMany_.find(&entity);
+  return found == ofMany_.end() ? nullptr : found->second;
 }
 
 // The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone or
@@ -134,7 +151,7 @@ void AttrLog::lose(Entity& entity) {
     adapter->freeResyncState();  // perhaps the peer has a part of a text
     std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
     takeOff(*adapter);
-    if (abort) adapter->flowOut().abort = abort;
+    if (abort) adapter->newFlowOut().abort = abort;
     adapter->tellReferrers(true);
   }
   entity.eachChild([this](Ptr<Entity> const& child) {
@@ -164,14 +181,18 @@ void AttrLog::release(StreamAdapter& adapter) {
   adapter.forgetReferences();
   adapter.tellReferrers(true);
   adapters_.erase(adapter.entityId_);
+  if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);
   adapter.end();
 }
 
 // ---- An entity's own way to its adapters
 
 StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
+  std::size_t passed = 0;
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_) {
     if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log_ == &log) return adapter;
+    if (++passed > AttrLog::kFewLogs) return log.ofMany(*this);
+  }
   return nullptr;
 }
 

@@ -97,6 +97,8 @@ class AttrLog : public PtrInterface {
 
   StreamAdapter& adapterOf(Entity const& entity);
   StreamAdapter& newAdapter(Entity const& entity, U64 id);
+  void noteMany(Entity const& entity);
+  StreamAdapter* ofMany(Entity const& entity) const;
   StreamAdapter& awaited(Entity const& entity);
   // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
   // and any other is waited for (none).
@@ -162,7 +164,9 @@ class AttrLog : public PtrInterface {
     U64 factor;
   };
   std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;
-  Ptr<StreamAdapter> current_;  // the last record is for it
+  static constexpr std::size_t kFewLogs = 8;
+  std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
+  Ptr<StreamAdapter> current_;                                // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
   std::deque<Root> roots_;                 // on their way onto the log, or off it

@@ -187,7 +187,7 @@ void StreamAdapter::applyText(std::size_t place, In& in) {
     if (part)
       *part += piece;
     else
-      flowIn().texts.insert_or_assign(place, FlowIn::PartialText{key, std::string(piece)});
+      newFlowIn().texts.insert_or_assign(place, FlowIn::PartialText{key, std::string(piece)});
     return;
   }
   String8 const whole = part ? String8(part->append(piece)) : String8(piece);
@@ -379,7 +379,7 @@ void StreamAdapter::markElements(std::size_t place) {
     if (hasAdapters(a))
       mute(entityAt(at.value).get());
     else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
-      flowIn().marked.emplace(place, a, at.key);
+      newFlowIn().marked.emplace(place, a, at.key);
   }
 }
 
@@ -425,7 +425,7 @@ void StreamAdapter::keep(AttributeId id, In& in) {
   Value key(*a.keyType);
   read(*a.keyType, key.get(), in);
   named(place, key.get());
-  if (hasAdapters(a) && child(a, key.get())) flowIn().kept.emplace(place, a, key.get());
+  if (hasAdapters(a) && child(a, key.get())) newFlowIn().kept.emplace(place, a, key.get());
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.
@@ -486,11 +486,11 @@ void StreamAdapter::answerItem(std::size_t place, void const* key) {
   if (Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr) log_->lose(*child);
   mark(place, key);
   // The peer leaves a present boxed child as it is.
-  if (a.is(AttrTraits::boxed)) flowOut().owed.emplace(place, a, key);
+  if (a.is(AttrTraits::boxed)) newFlowOut().owed.emplace(place, a, key);
 }
 
 void StreamAdapter::markWhole(std::size_t place) {
-  FlowOut& flow = flowOut();
+  FlowOut& flow = newFlowOut();
   if (flow.walk && flow.walk->place == place) flow.walk.reset();
   flow.unsent.set(place);
   wantPass();

@@ -235,7 +235,7 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t place, void const* key
   FlowOut::TextUnderWay all{place, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
   if (putPiece(all)) return Outcome::sent;
-  flowOut().text = std::move(all);
+  newFlowOut().text = std::move(all);
   return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
 }
 
@@ -287,7 +287,7 @@ void StreamAdapter::wantPass() {
 
 void StreamAdapter::mark(std::size_t place, void const* key) {
   NyxAttr const& a = attribute(place);
-  FlowOut& flow = flowOut();
+  FlowOut& flow = newFlowOut();
   if (!a.isCollection())
     flow.unsent.set(place);
   else if (!flow.unsent[place] || (flow.walk && flow.walk->place == place))  // else it comes with all others
@@ -317,7 +317,7 @@ bool StreamAdapter::takeOwed(std::size_t place, void const* key) {
 
 void StreamAdapter::doThis() {
   if (!isOn_) return;
-  FlowOut& flow = flowOut();
+  FlowOut& flow = newFlowOut();
   flow.walk.reset();
   flow.unsent |= attributes_.state();
   wantPass();

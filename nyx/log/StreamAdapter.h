@@ -183,7 +183,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isPassing() const { return flags_ & flowOutRunning; }
   bool mayWrite() const;
   bool mayWriteText() const;
-  FlowOut& flowOut() {
+  FlowOut& newFlowOut() {
     if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
     return *flowOut_;
   }
@@ -265,7 +265,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void countMarker(std::size_t place);
   void markElements(std::size_t place);
   void sweepElements(std::size_t place);
-  FlowIn& flowIn() {
+  FlowIn& newFlowIn() {
     if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
     return *flowIn_;
   }

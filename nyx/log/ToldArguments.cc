@@ -4,8 +4,7 @@
 
 namespace Nyx {
 
-std::string ToldArguments::identity(Name const& peer, NyxType const& type) const {
-  NboAttrLog::Out out;
+std::string ToldArguments::identity(Name const& peer, NyxType const& type, NboAttrLog::Out& out) const {
   out.nextHeaderIs({});
   out.put(peer);
   out.put(U64(reinterpret_cast<std::uintptr_t>(&type)));
@@ -16,7 +15,9 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type) const
         a && !a->is(AttrTraits::changeable) && !a->refersToEntities())
       a->type.operations.write(a->type, values_[i].get(), out);
   out.end();
-  return {out.records().data(), out.records().size()};
+  std::string const identity(out.records().data(), out.records().size());
+  out.records().take(identity.size());
+  return identity;
 }
 
 bool ToldArguments::fit(Entity const& entity, bool isCopy) const {

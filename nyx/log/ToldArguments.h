@@ -19,7 +19,7 @@ class ToldArguments {
   void const* first() const { return values_[0].get(); }
 
   // Tells the entities of a peer apart: by their names, or unnamed ones by their constant values.
-  std::string identity(Name const& peer, NyxType const& type) const;
+  std::string identity(Name const& peer, NyxType const& type, NboAttrLog::Out& writer) const;
 
   // Whether an entity has the same constant ones, so that it can stand for the one that is told of.
   bool fit(Entity const& entity) const { return fit(entity, false); }
