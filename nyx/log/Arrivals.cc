@@ -1,5 +1,7 @@
 #include "nyx/log/Arrivals.h"
 
+#include <algorithm>
+
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 
@@ -38,13 +40,25 @@ void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments 
   const_cast<Dir*>(notifier())->entityIs(copy);
 }
 
-void Arrivals::leave(Ptr<Entity> const& copy) {
-  auto const found = places_.find(copy.get());
-  if (found == places_.end()) return;
-  found->second->second.isLeft = true;
+void Arrivals::leave(std::vector<Ptr<Entity>> const& copies) {
+  // The latest connection knows best, so what it has left comes first.
+  for (auto copy = copies.rbegin(); copy != copies.rend(); ++copy) {
+    auto const place = places_.find(copy->get());
+    if (place == places_.end()) continue;
+    auto left = copies_.extract(place->second);
+    left.mapped().isLeft = true;
+    auto const first = copies_.lower_bound(left.key());
+    place->second = copies_.insert(first, std::move(left));
+  }
+  for (Ptr<Entity> const& copy : copies)
+    if (isReplaced(*copy)) remove(copy);
+}
+
+bool Arrivals::isReplaced(Entity const& copy) const {
+  auto const found = places_.find(&copy);
+  if (found == places_.end()) return false;
   auto const [first, last] = copies_.equal_range(found->second->first);
-  for (auto at = first; at != last; ++at)
-    if (!at->second.isLeft) return remove(copy);
+  return std::any_of(first, last, [](auto const& other) { return !other.second.isLeft; });
 }
 
 void Arrivals::remove(Ptr<Entity> const& copy) {

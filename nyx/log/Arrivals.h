@@ -21,9 +21,9 @@ class Arrivals final : public Dir::NotifieeConst {
   // with other arguments leaves the directory, since the new one takes its place.
   Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
   void enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told);
-  // The connection that has brought it ends. The copy stays for the peer, unless that has connected again and
-  // brought another one.
-  void leave(Ptr<Entity> const& copy);
+  // The connection that has brought them ends. The copies stay for the peer, but for those of which it has
+  // brought others, since it has connected again.
+  void leave(std::vector<Ptr<Entity>> const& copies);
 
  protected:
   ~Arrivals() override = default;
@@ -36,6 +36,7 @@ class Arrivals final : public Dir::NotifieeConst {
   using Copies = std::multimap<std::string, Copy>;  // by what tells them apart, in the order of their coming
 
   void onEntity(Ptr<Entity> const& entity) override;
+  bool isReplaced(Entity const& copy) const;
   void remove(Ptr<Entity> const& copy);
 
   Ptr<NboAttrLog::Out> const writer_ = new NboAttrLog::Out;  // of what tells copies apart

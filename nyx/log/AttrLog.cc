@@ -21,7 +21,10 @@ AttrLog::~AttrLog() {
     adapter->end();
   }
   out_->log_ = nullptr;
-  for (auto const& [id, root] : brought) Arrivals::in(*arrivals_).leave(root);
+  if (brought.empty()) return;
+  std::vector<Ptr<Entity>> roots;
+  for (auto const& [id, root] : brought) roots.push_back(root);
+  Arrivals::in(*arrivals_).leave(roots);
 }
 
 // ---- Entities on the log

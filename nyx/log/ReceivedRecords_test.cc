@@ -457,5 +457,18 @@ TEST_F(Received, WhatAnEarlierConnectionHasLeft) {
   EXPECT_EQ(arrivals->entities().size(), 4u);
 }
 
+TEST_F(Received, TwoThatLookTheSameGoOn) {
+  std::vector<Entity*> known[2];
+  for (auto& copies : known) {
+    log = new AttrLog(arrivals, {.peerName = "agent"});
+    for (U64 id : {20, 22}) {
+      apply({joined("Hardware::Diradu::DedoduvPortStatus", items(U16(1), id))});
+      copies.push_back(log->entity(id + 1));
+    }
+  }
+  EXPECT_NE(known[0][0], known[0][1]);
+  EXPECT_EQ(known[0], known[1]);
+}
+
 }  // namespace
 }  // namespace Nyx
