@@ -30,9 +30,9 @@ struct Tree::Place {
   void const* key;
   U32 hash;
 
-  Place(Kind const& kind, void const* key)
+  Place(Kind const& kind, void const* keyAt)
       : operations(kind.key.operations),
-        key(key),
+        key(keyAt),
         hash(kind.isHashed ? bitReverse(operations.hash(key)) : 0) {}
 
   bool isAt(Node& node) const { return node.hash == hash && operations.equal(node.key(), key); }

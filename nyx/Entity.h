@@ -88,9 +88,9 @@ class Entity : public PtrInterface {
   void nyxTell(AttributeId id, void (R::*hook)(K), std::type_identity_t<K> const& key) {
     if (registered_)
       tellAll(id, R::Notifier::nyxType, &key, &hook,
-              [](NotifieeConst& reactor, void const* hook, void const* key) {
-                (static_cast<R&>(reactor).*
-                 *static_cast<void (R::*const*)(K)>(hook))(*static_cast<std::remove_cvref_t<K> const*>(key));
+              [](NotifieeConst& reactor, void const* hookAt, void const* keyAt) {
+                auto const call = *static_cast<void (R::*const*)(K)>(hookAt);
+                (static_cast<R&>(reactor).*call)(*static_cast<std::remove_cvref_t<K> const*>(keyAt));
               });
   }
 

@@ -21,9 +21,9 @@ struct Item {
   std::size_t place;
   std::optional<Value> key{};
 
-  explicit Item(std::size_t place) : place(place) {}
-  Item(std::size_t place, NyxAttr const& attribute, void const* key) : place(place) {
-    if (key) this->key.emplace(*attribute.keyType, key);
+  explicit Item(std::size_t at) : place(at) {}
+  Item(std::size_t at, NyxAttr const& attribute, void const* keyAt) : place(at) {
+    if (keyAt) key.emplace(*attribute.keyType, keyAt);
   }
   void const* keyAddress() const { return key ? key->get() : nullptr; }
 };

@@ -150,7 +150,7 @@ void GenericIfPtrInterface::notifierIs(Ptr<PtrInterface const> const& object) {
 }
 
 void* GenericIfPtrInterface::voidPtrIs(NyxType const* wanted) const {
-  if (!type()->isA(*wanted)) throwTypeException(std::string(type()->shortName()));
+  if (!wanted || !type()->isA(*wanted)) throwTypeException(std::string(type()->shortName()));
   return object();
 }
 

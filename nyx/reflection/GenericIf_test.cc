@@ -139,6 +139,9 @@ TEST(ViewOfAValue, RefusesWhatItsTypeDoesNotOffer) {
   EXPECT_EQ(errorOf([&] { view->attributeOp({99}); }), unknown("DedoduvSerdesParameters"));
   EXPECT_EQ(errorOf([&] { view->attributeId("lane"); }), unknown("lane"));
   EXPECT_EQ(errorOf([&] { view->as<DedoduvSerdesId>(); }), typeError("DedoduvSerdesParameters"));
+  for (NyxType const* type : {&Nyx::PtrInterface::nyxType, &Nyx::Entity::nyxType})
+    EXPECT_EQ(errorOf([&] { type->genericIf_(nullptr, true)->voidPtrIs(nullptr); }),
+              typeError(type->longName));
 }
 
 TEST(ViewOfAnEnumerator, AnswersEverythingWithItself) {
