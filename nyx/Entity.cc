@@ -17,17 +17,17 @@ void Entity::eachReactor(AttributeId id, Call call) {
   // The stream adapter, which most entities that are mirrored have one of, needs no snapshot.
   NotifieeConst* rest = firstReactor_;
   if (rest->standsFirst_ && !(rest->next_ && rest->next_->standsFirst_) && rest->isListening()) {
-    NotifieeConst& adapter = *rest;
-    adapter.referencesInc();
+    Ptr<NotifieeConst> const adapter = rest;
+    auto const kept = nyxKept();  // the log may tell its owner of what it cannot send
     try {
-      call(adapter);
+      call(*adapter);
     } catch (...) {
-      adapter.onNotificationException(id);
+      adapter->onNotificationException(id);
     }
-    adapter.referencesDec();
     rest = firstReactor_;  // the adapter may have left the list
     if (rest && rest->standsFirst_) rest = rest->next_;
-    if (!rest) return;
+    bool const isOver = kept && references() == 1;  // nobody else holds the entity any more
+    if (!rest || isOver) return;
   }
 
   NotifieeConst* few[16];

@@ -134,4 +134,21 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
   EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
 }
 
+// ---- Changes that are not sent
+
+TEST(Unsent, ChangesMayEndTheEntity) {
+  Ptr<MountState> mount = mountStateFactory("mount");
+  AttrLog::Options options;
+  options.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId) { mount = nullptr; };
+  Nyx::Testing::TwoEnds ends(options);
+  ends.agent->join(mount);
+  ends.drain();
+  StreamAdapter& adapter = *ends.agent->adapter(*mount);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::readOnly);
+  auto const reactor = Nyx::Testing::record(mount);
+  mount->supportsFecIs(true);
+  EXPECT_EQ(mount, nullptr);
+  EXPECT_THAT(reactor->heard(), testing::ElementsAre("the end"));
+}
+
 }  // namespace
