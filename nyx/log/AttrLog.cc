@@ -370,19 +370,17 @@ bool AttrLog::applyAll() {
     std::size_t const size = load<U32>(from.data());
     isBroken_ = size < kFrameSize - 4 || size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;
-    struct Taken {  // whatever is thrown
-      AttrLog& log;
-      std::size_t size;
-      AttrLog const* peer = log.peer_;
-      ~Taken() {
-        if (log.peer_ == peer) log.input().take(size);
-      }
-    } const taken{*this, 4 + size};
+    auto const take = [this, size, peer = peer_] {
+      if (peer_ == peer) input().take(4 + size);
+    };
     try {
       apply({from.data() + 4, size});
+      take();
     } catch (std::exception const& error) {
+      take();
       if (options_.onRefused) options_.onRefused(error);
     } catch (...) {  // of a reactor's
+      take();
       if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
     }
   }

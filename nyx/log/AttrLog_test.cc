@@ -126,6 +126,20 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
   EXPECT_FALSE(arrivals->entity<MountState>("mount"));
 }
 
+TEST_F(Hooks, RefuseNull) {
+  Ptr<Config> const nobody;
+  std::function<void()> const calls[] = {
+      [&] { agent->join(nobody); },
+      [&] { agent->leave(nobody); },
+      [&] { AttrLog::connect(agent, nullptr); },
+      [&] { AttrLog::connect(nullptr, agent); },
+  };
+  for (auto const& call : calls)
+    EXPECT_THAT(call, testing::ThrowsMessage<Nyx::RangeException>("null ValidPtr"));
+  agent->adapter(*config)->doNotification(258);  // a collection, without a key
+  EXPECT_FALSE(agent->hasOutput());
+}
+
 TEST_F(Hooks, RefuseWhatIsNoLog) {
   EXPECT_THAT([&] { config->nyxNboAttrLogSaIs(0, 1, nullptr, nullptr); },
               testing::ThrowsMessage<Nyx::RangeException>("null ValidPtr"));

@@ -4,6 +4,7 @@
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
 #include "nyx/AttrLog.h"
+#include "nyx/Testing.h"
 #include "nyx/log/RecordTesting.h"
 #include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
@@ -268,6 +269,16 @@ TEST_F(Received, TextsInPieces) {
   EXPECT_EQ(config->dedoduvPortGroupDefault("a"), "");
 }
 
+TEST_F(Received, ARecordWithoutAPieceChangesNothingOfAHalfText) {
+  apply({open(kConfig, 260, piece("half", false)), open(kConfig, 260, ""),
+         open(kConfig, 271, item("key") + piece("half", false)), open(kConfig, 271, item("key"))});
+  EXPECT_EQ(config->fruName(), "");
+  EXPECT_FALSE(config->dedoduvPortGroupDefault().contains("key"));
+  apply({open(kConfig, 260, piece(" whole")), open(kConfig, 271, item("key") + piece(" whole"))});
+  EXPECT_EQ(config->fruName(), "half whole");
+  EXPECT_EQ(config->dedoduvPortGroupDefault("key"), "half whole");
+}
+
 // ---- Transfers of whole collections
 
 // The keys of a collection, as they print.
@@ -333,6 +344,42 @@ TEST_F(Received, TransfersOfWholeCollections) {
     EXPECT_EQ(keys(), "13") << what;
   }
   EXPECT_EQ(answers(), Records{});
+}
+
+// An element with an enumerator that this end does not know is refused, but it is there.
+TEST_F(Received, TransfersThatNameWhatIsRefused) {
+  constexpr U64 kProfile = 20;
+  auto const group = [](U8 key, U32 alpha) { return open(kProfile, 262, items(key, alpha, U16(5))); };
+  apply({joined("ZezuduZeduded::MmuProfileStatus", items("profile", kProfile)), group(1, 0), group(2, 0),
+         marker(kProfile, 262, kBegin)});
+  EXPECT_NE(refusalOf(group(1, 99)), "");
+  apply({marker(kProfile, 262, kEnd)});
+  EXPECT_EQ(keysOf(*arrivals->entity<ZezuduZeduded::MmuProfileStatus>("profile"), 262), "1");
+}
+
+TEST_F(Received, TheEndOfATransferDeletesInWalkingOrder) {
+  constexpr U64 kStatus = 20;
+  apply({joined("Hardware::Diradu::DedoduvPortStatus", items(U16(7), kStatus))});
+  for (U8 lane = 0; lane < 4; ++lane) apply({open(kStatus, 259, items(U8(0), lane, true))});
+  Ptr<Recorder> const port = record(arrivals->entities().back());
+  apply({marker(kStatus, 259, kBegin), marker(kStatus, 259, kEnd)});
+  std::vector<std::string> lanes;
+  for (std::string const& heard : port->heard()) lanes.push_back(heard.substr(heard.size() - 4, 1));
+  EXPECT_THAT(lanes, testing::ElementsAre("0", "2", "1", "3"));  // by the reversed bits of the hash
+}
+
+TEST_F(Received, WhoeverThrowsWhenARecordIsRefusedGetsItOnce) {
+  int refusals = 0;
+  log = new AttrLog(arrivals, {.onRefused = [&](std::exception const&) {
+                      ++refusals;
+                      throw std::runtime_error("enough");
+                    }});
+  log->received(bytesOf(sized(0, 259, item(true))) + bytesOf(joined("Fru::Gpo", items("next", U64(60)))));
+  EXPECT_THROW(log->run(), std::runtime_error);
+  while (log->run()) {
+  }
+  EXPECT_EQ(refusals, 1);
+  EXPECT_TRUE(arrivals->entity<Fru::Gpo>("next"));
 }
 
 // A peer of another make transfers all that its entity holds between two modes.

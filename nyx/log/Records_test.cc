@@ -106,7 +106,7 @@ TEST_F(WrittenChange, OfAnElement) {
   Ptr<DedoduvPortLedConfig> const led =
       new DedoduvPortLedConfig("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
   Ptr<MmuProfileStatus> const profile = new MmuProfileStatus("profile");
-  Ptr<MmuIngressWatermarkStatus> const marks = new MmuIngressWatermarkStatus("m", Lumo::IntfId("Ethernet1"));
+  auto const marks = Ptr(new ZezuduZeduded::MmuIngressWatermarkStatus("m", Lumo::IntfId("Ethernet1")));
   Ptr<Config> const config = configFactory("sys");
   join({status, led, profile, marks, config});
   U64 const s = id(*chip), p = id(*port), l = id(*ledProc), e = id(*led), f = id(*profile), m = id(*marks),
@@ -371,6 +371,32 @@ TEST_F(Written, NothingOfAReadOnlyEntity) {
   EXPECT_EQ(all(), Records{});
 }
 
+// Marks of before the flag and the whole state included.
+TEST_F(Written, NothingOfAReadOnlyEntityLater) {
+  log = new AttrLog(nullptr, {.isDeferred = true, .alwaysDefer = true});
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  config->completeIs(true);
+  StreamAdapter& adapter = *log->adapter(*config);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::readOnly);
+  adapter.doThis();
+  EXPECT_EQ(all(), Records{});
+  adapter.flagsIs(adapter.flags() & ~StreamAdapter::readOnly);
+  EXPECT_THAT(all(), testing::Contains(sized(2, 259, item(true))));
+}
+
+// A log that leaves everything to a pass writes texts and their removals at once.
+TEST_F(Written, TextsThoughEverythingElseWaits) {
+  log = new AttrLog(nullptr, {.isDeferred = true, .alwaysDefer = true});
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  config->completeIs(true);
+  config->dedoduvPortGroupDefaultIs("key", "value");
+  config->dedoduvPortGroupDefaultDel("key");
+  EXPECT_EQ(recordsIn(log->output()),
+            (Records{open(2, 271, item("key") + piece("value")), open(2, -271, item("key"))}));
+}
+
 // The peer keeps one part only, and drops it before another text comes.
 TEST_F(Written, ATextThatChangesWhileItIsSent) {
   Ptr<Config> const config = configFactory("sys");
@@ -381,6 +407,70 @@ TEST_F(Written, ATextThatChangesWhileItIsSent) {
   config->fruNameIs("short");
   EXPECT_EQ(all(), (Records{open(2, 260, piece(text.substr(0, 32739), false)), marker(2, 260, kAbort),
                             open(2, 260, piece("short")), open(2, 262, piece("waits"))}));
+}
+
+// ---- Passes
+
+// However small the log, and whatever its owner thinks of the room that is left.
+TEST(ASmallLog, GetsEverythingAcross) {
+  struct Careless : AttrLog {
+    using AttrLog::AttrLog;
+    bool continueFlowOut() override { return true; }
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  for (U16 id = 0; id < 50; ++id)
+    chip->dedoduvPortConfigIs(DedoduvPortId(id), 0)->intfNameIs(std::string(300, 'x'));
+  for (Ptr<AttrLog> const& log : {Ptr<AttrLog>(new AttrLog(nullptr, {.capacity = 1})),
+                                  Ptr<AttrLog>(new Careless(nullptr, {.capacity = 1000}))}) {
+    log->join(chip);
+    std::size_t records = 0;
+    while (log->run() || log->hasOutput()) {
+      EXPECT_LT(log->output().size(), 3000u);
+      records += recordsIn(log->output()).size();
+      log->sent(log->output().size());
+    }
+    EXPECT_GT(records, 50u * 5);
+  }
+}
+
+// Each goes on where the last one has stopped, also when somebody else calls for them.
+TEST_F(Written, PassesThatStopAfterEachRecord) {
+  struct OneRecord : AttrLog {
+    using AttrLog::AttrLog;
+    bool continueFlowOut() override { return false; }
+  };
+  log = new OneRecord(nullptr, {.isDeferred = true, .alwaysDefer = true});
+  Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
+  for (U8 lane : {0, 1, 2}) port->activeSerdesIs(DedoduvSerdesId(0, lane), true);
+  join({port});
+  StreamAdapter& adapter = *log->adapter(*port);
+  adapter.doThis();
+  AttributeId from = 0;
+  std::vector<AttributeId> stops;
+  do stops.push_back(from = adapter.handleAttrFlowOut(from));
+  while (from && stops.size() < 100);
+  EXPECT_THAT(stops, testing::ElementsAre(259, 259, 259, 261, 262, 263, 264, 265, 266, 0));
+  EXPECT_FALSE(adapter.flowOut()->hasDirtyAttributes());
+}
+
+// What changes before each pass does not keep the others from getting out.
+TEST_F(Written, EverythingGetsItsTurn) {
+  log = new AttrLog(nullptr, {.capacity = 1, .isDeferred = true, .alwaysDefer = true});
+  auto const marks = Ptr(new ZezuduZeduded::MmuIngressWatermarkStatus("m", Lumo::IntfId("Ethernet1")));
+  Ptr<DedoduvPortLedConfig> const led =
+      new DedoduvPortLedConfig("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  join({marks, led});
+  for (U8 slot = 0; slot < 5; ++slot) marks->sharedCellsIs(slot, 9);
+  for (char const* key : {"a", "b", "c"}) led->ledColorGposIs(key, nullptr), led->ledColorBitsIs(key, 9);
+  std::set<std::string> bodies;
+  for (U32 n = 0; n < 40; ++n) {
+    marks->sharedCellsIs(0, 100 + n);
+    led->ledColorBitsIs("a", 100 + n);
+    log->run();
+    for (Record const& record : recordsIn(log->output())) bodies.insert(record.body);
+    log->sent(log->output().size());
+  }
+  EXPECT_THAT(bodies, testing::IsSupersetOf({items(U8(4), U32(9)), items("c", U32(9))}));
 }
 
 }  // namespace

@@ -234,6 +234,8 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t place, void const* key
   if (!key) entity_->nyxAccessed();
   FlowOut::TextUnderWay all{place, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
+  // Nothing is begun without the memory to go on.
+  if (text.size() + (key ? all.key->size() : 0) > log_->options().maxMessageSize / 2) newFlowOut();
   if (putPiece(all)) return Outcome::sent;
   newFlowOut().text = std::move(all);
   return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;

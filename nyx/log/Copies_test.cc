@@ -1,0 +1,307 @@
+// Copies go on for as long as they can: when their entity comes back to the log, and after a reconnect.
+#include <gmock/gmock.h>
+
+#include "hw/Torvane.h"
+#include "nyx/log/Testing.h"
+#include "nyx/log/TreeText.h"
+#include "phy/HwPhyDiradu.h"
+
+using namespace Hardware::Diradu;
+using Environment::Temperature::TempSensorConfig;
+using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40ConfigPtrDir, Hardware::Phy::Wc40Status,
+    Hardware::Phy::Wc40StatusDir;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir, Nyx::Entity, Nyx::Name;
+
+namespace {
+
+// Two processes that both join things, and may connect again.
+struct Connected : testing::Test {
+  struct End {
+    Ptr<Dir> arrivals = new Dir;
+    Ptr<AttrLog> log;
+  };
+
+  Connected() { connect(); }
+  void connect() {
+    for (End* end : {&agent, &driver}) end->log = new AttrLog(end->arrivals);
+    AttrLog::connect(agent.log, driver.log);
+  }
+  void drain() {
+    while (agent.log->run() | driver.log->run()) {
+    }
+  }
+  // What the other end has of an entity; null when it has nothing.
+  template <class T>
+  Ptr<T> copyOf(Ptr<T> const& entity) const {
+    for (auto const& [here, there] : {std::pair(&agent, &driver), std::pair(&driver, &agent)})
+      if (Nyx::StreamAdapter const* const adapter = here->log->adapter(*entity))
+        return static_cast<T*>(there->log->entity(adapter->entityId() ^ 1));
+    return nullptr;
+  }
+
+  End agent, driver;
+};
+
+// ---- What comes back to a log
+
+TEST_F(Connected, ReferencesLeadToWhatComesBack) {
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  Ptr<TempSensorConfig> const temperature = new TempSensorConfig("temperature");
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<Wc40ConfigPtrDir> const phys = new Wc40ConfigPtrDir("phys");
+  chip->resetIs(gpo);
+  auto const led = chip->dedoduvPortLedConfigIs("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  led->ledColorGposIs("red", gpo);
+  auto const sensor = chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), temperature);
+  phys->phyConfigIs(phy);
+  std::vector<Ptr<Entity>> const targets = {gpo, temperature, phy};
+  for (Ptr<Entity> const& target : targets) agent.log->join(target);
+  agent.log->join(chip);
+  agent.log->join(phys);
+  drain();
+  Ptr<DedoduvConfig> const drivers = new DedoduvConfig("driver's");
+  drivers->resetIs(copyOf(gpo));  // of the other end
+  driver.log->join(drivers);
+  drain();
+
+  for (Ptr<Entity> const& target : targets) {
+    agent.log->leave(target);
+    drain();
+    EXPECT_FALSE(copyOf(target));
+    agent.log->join(target);
+    drain();
+    ASSERT_TRUE(copyOf(target));
+  }
+  EXPECT_EQ(copyOf(chip)->reset(), copyOf(gpo));
+  EXPECT_EQ(copyOf(led)->ledColorGpos("red"), copyOf(gpo));
+  EXPECT_EQ(copyOf(sensor)->tempSensorEnvConfig(), copyOf(temperature));
+  EXPECT_EQ(copyOf(phys)->phyConfig("phy"), copyOf(phy));
+  EXPECT_EQ(drivers->reset(), copyOf(gpo));
+  EXPECT_EQ(copyOf(drivers)->reset(), gpo);
+}
+
+TEST_F(Connected, AChildThatBecomesARootKeepsWhoRefersToIt) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<Wc40Config> phy;
+  Ptr<Hardware::Phy::Wc40ConfigDir> const owner = new Hardware::Phy::Wc40ConfigDir("owner");
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  phy = owner->phyConfigIs("phy", nullptr, "", "", 3);
+  port->phyConfigIs(phy);
+  for (Ptr<Entity> const& root : std::vector<Ptr<Entity>>{owner, chip}) agent.log->join(root);
+  drain();
+  Ptr<Entity> const copy = copyOf(phy);
+  owner->phyConfigDel("phy");
+  drain();
+  agent.log->join(phy);
+  drain();
+  EXPECT_EQ(copyOf(phy), copy);
+  EXPECT_EQ(copyOf(port)->phyConfig(3), copy);
+}
+
+// ---- After a reconnect
+
+// The driver's status of a PHY refers to the agent's configuration of it, whoever connects first.
+TEST_F(Connected, AStatusGoesOnWithTheConfigurationThatItRefersTo) {
+  Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
+  agent.log->join(config);
+  drain();
+  Ptr<Wc40Status> const status =
+      new Wc40Status("phy", Hardware::Phy::mdioClause45, copyOf(config), nullptr, 3);
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  Ptr<Wc40Status> const child =
+      dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, copyOf(config), nullptr, 3);
+  auto const joinStatus = [&] {
+    driver.log->join(dir);
+    driver.log->join(status);
+  };
+  joinStatus();
+  drain();
+  auto const root = Nyx::Testing::record(copyOf(status)), below = Nyx::Testing::record(copyOf(child));
+
+  for (bool const isDriverFirst : {true, false}) {
+    connect();
+    if (isDriverFirst) {
+      joinStatus();
+      drain();
+      agent.log->join(config);
+    } else {
+      agent.log->join(config);
+      drain();
+      joinStatus();
+    }
+    drain();
+    EXPECT_THAT(root->heard(), testing::IsEmpty());
+    EXPECT_THAT(below->heard(), testing::IsEmpty());
+    for (Ptr<Wc40Status> const& each : {status, child}) each->firmwareRevIs(each->firmwareRev() + 1);
+    drain();
+    EXPECT_THAT(root->heard(), testing::ElementsAre("firmwareRev"));
+    EXPECT_THAT(below->heard(), testing::ElementsAre("firmwareRev"));
+  }
+}
+
+// Ports have no names: each goes on with the copy that has its number.
+TEST_F(Connected, UnnamedRootsAreToldApartByTheirArguments) {
+  std::vector<Ptr<DedoduvPortConfig>> ports;
+  for (U16 id : {1, 2, 3}) ports.push_back(new DedoduvPortConfig(DedoduvPortId(id), 0));
+  for (auto const& port : ports) agent.log->join(port);
+  drain();
+  std::unordered_map<Ptr<DedoduvPortConfig>, Ptr<DedoduvPortConfig>> copies;
+  for (auto const& port : ports) copies[port] = copyOf(port);
+  connect();
+  std::reverse(ports.begin(), ports.end());
+  for (auto const& port : ports) agent.log->join(port);
+  drain();
+  for (auto const& port : ports) EXPECT_EQ(copyOf(port), copies[port]);
+  EXPECT_EQ(driver.arrivals->entities().size(), 3u);
+}
+
+TEST_F(Connected, WhatAnEndHasPutIntoItsDirectoryIsNobodysCopy) {
+  Ptr<Config> const own = configFactory("sys");
+  own->completeIs(true);
+  driver.arrivals->entityIs(own);
+  Ptr<Config> const agents = configFactory("sys");
+  agent.log->join(agents);
+  drain();
+  EXPECT_NE(copyOf(agents), own);
+  EXPECT_TRUE(own->complete());
+}
+
+// Two drivers report into one directory of the agent.
+struct Drivers : testing::Test {
+  struct Driver {
+    Ptr<AttrLog> here, there;
+    Ptr<Config> status = configFactory("sys");
+  };
+  Driver connected(Name const& name) {
+    Driver driver{new AttrLog(arrivals, {.peerName = name}), new AttrLog};
+    AttrLog::connect(driver.here, driver.there);
+    driver.there->join(driver.status);
+    drain(driver);
+    return driver;
+  }
+  static void drain(Driver& driver) {
+    while (driver.here->run() | driver.there->run()) {
+    }
+  }
+  static Entity* copy(Driver const& driver) { return driver.here->entities().front(); }
+
+  Ptr<Dir> const arrivals = new Dir;
+};
+
+TEST_F(Drivers, FindTheirOwnCopiesWhenBothStartAgain) {
+  Ptr<Entity> first, second;
+  {
+    Driver const a = connected("a"), b = connected("b");
+    first = copy(a), second = copy(b);
+  }
+  Driver const b = connected("b"), a = connected("a");
+  EXPECT_EQ(copy(a), first);
+  EXPECT_EQ(copy(b), second);
+  EXPECT_EQ(arrivals->entities().size(), 2u);
+}
+
+TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
+  Driver old = connected("a");
+  Driver const next = connected("a");
+  old = {};
+  EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(next))));
+}
+
+// ---- Children that are filled before anybody hears of them
+
+TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  Nyx::StreamAdapter& adapter = *agent.log->adapter(*chip);
+  Ptr<Nyx::NboAttrLog::Out> const out = &agent.log->out();
+  struct {
+    char const* what;
+    std::function<void(DedoduvPortId)> make;
+  } const cases[] = {
+      {"filled, then told of",
+       [&](DedoduvPortId id) {
+         chip->newDedoduvPortConfig(id, 0)->intfNameIs("here");
+         chip->dedoduvPortConfigNotify(id);
+       }},
+      {"in the place of another",
+       [&](DedoduvPortId id) {
+         chip->dedoduvPortConfigIs(id, 0)->intfNameIs("old");
+         chip->newDedoduvPortConfig(id, 0)->intfNameIs("here");
+         chip->dedoduvPortConfigNotify(id);
+       }},
+      {"made while its parent was mute",
+       [&](DedoduvPortId id) {
+         U32 const flags = adapter.flags();
+         adapter.flagsIs(flags | Nyx::StreamAdapter::mutedByOwner);
+         chip->dedoduvPortConfigIs(id, 0)->intfNameIs("here");
+         adapter.flagsIs(flags);
+         chip->dedoduvPortConfigNotify(id);
+       }},
+      {"taken off the log and put back",
+       [&](DedoduvPortId id) {
+         Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(id, 0);
+         drain();
+         port->nyxNboAttrLogSaDel(out);
+         port->intfNameIs("here");
+         port->nyxNboAttrLogSaIs(0, 1, out, nullptr);
+       }},
+  };
+  U16 id = 0;
+  for (auto const& [what, make] : cases) {
+    DedoduvPortId const port(++id);
+    make(port);
+    drain();
+    ASSERT_TRUE(copyOf(chip)->dedoduvPortConfig(port)) << what;
+    EXPECT_EQ(copyOf(chip)->dedoduvPortConfig(port)->intfName(), "here") << what;
+    chip->dedoduvPortConfig(port)->intfNameIs("changed");
+    drain();
+    EXPECT_EQ(copyOf(chip)->dedoduvPortConfig(port)->intfName(), "changed") << what;
+  }
+}
+
+// ---- The authority for its own entities
+
+TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
+  agent.log = new AttrLog(agent.arrivals, {.isAuthority = true});
+  AttrLog::connect(agent.log, driver.log);
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  chip->unitIs(7);
+  chip->hwRevIs("B1");
+  auto const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  port->intfNameIs("Ethernet1");
+  auto const lane = chip->serdesConfigIs({1, 1}, 0, 0, false, false, 0, 5, 0, 0, 0, false, 0, 0, 0, 0);
+  agent.log->join(chip);
+  drain();
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  std::string const before = treeText(std::vector{chip}, Nyx::placeInTree);
+
+  std::function<void()> const writes[] = {
+      [&] { copy->unitIs(8); },
+      [&] { copy->hwRevIs("C"); },
+      [&] {
+        copy->serdesConfig({1, 1})->preDriverCurrentIs(6);
+      },
+      [&] { copy->dedoduvPortConfigIs(DedoduvPortId(2), 3)->intfNameIs("new"); },
+      [&] { copy->dedoduvPortConfigDel(DedoduvPortId(1)); },
+      [&] {
+        copy->dedoduvPortConfigDel(DedoduvPortId(1));
+        copy->dedoduvPortConfigIs(DedoduvPortId(1), 9)->intfNameIs("other");
+      },
+      [&] { driver.log->adapter(*copy)->doThis(); },
+  };
+  for (auto const& write : writes) {
+    write();
+    drain();
+    EXPECT_EQ(treeText(std::vector{chip}, Nyx::placeInTree), before);
+    EXPECT_EQ(treeText(std::vector{copy}, Nyx::placeInTree), before);
+  }
+  Ptr<Config> const status = configFactory("sys");
+  driver.log->join(status);
+  status->completeIs(true);
+  drain();
+  EXPECT_TRUE(copyOf(status)->complete());  // the driver's own word counts
+}
+
+}  // namespace
