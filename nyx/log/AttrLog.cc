@@ -58,7 +58,7 @@ std::vector<Entity*> AttrLog::entities() const {
   return all;
 }
 
-std::optional<U64> AttrLog::reference(Entity const* entity) const {
+std::optional<U64> AttrLog::idOf(Entity const* entity) const {
   if (!entity) return 0;
   if (StreamAdapter const* const adapter = this->adapter(*entity)) return adapter->entityId_;
   if (entity->hasLeftTree()) return 0;

@@ -102,7 +102,7 @@ class AttrLog : public PtrInterface {
   StreamAdapter& awaited(Entity const& entity);
   // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
   // and any other is waited for (none).
-  std::optional<U64> reference(Entity const* entity) const;
+  std::optional<U64> idOf(Entity const* entity) const;
   StreamAdapter* known(U64 id) const;  // also when its entity is not on the log any more
   Entity* copy(U64 id) const {
     StreamAdapter const* const adapter = known(id);

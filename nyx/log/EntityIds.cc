@@ -5,7 +5,7 @@ namespace Nyx {
 
 using namespace NboAttrLog;
 
-U64 Out::entityId(Entity const* entity) const { return log_ ? log_->reference(entity).value_or(0) : 0; }
+U64 Out::entityId(Entity const* entity) const { return log_ ? log_->idOf(entity).value_or(0) : 0; }
 
 U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 

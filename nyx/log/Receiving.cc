@@ -23,8 +23,8 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
 // not sent back.
 class StreamAdapter::Applying {
  public:
-  Applying(StreamAdapter& adapter, std::size_t place, void const* key) : flags_(adapter.flags_) {
-    adapter.applied_ = {place, key};
+  Applying(StreamAdapter& adapter, std::size_t index, void const* key) : flags_(adapter.flags_) {
+    adapter.applied_ = {index, key};
     again();
   }
   ~Applying() { flags_ &= ~reactorActive; }
@@ -43,7 +43,7 @@ class StreamAdapter::CreatingAgain {
     copy_->flags_ |= createdAgain;
     told.eachChangeable([&](NyxAttr const& a, void const* value) {
       if (!a.type.operations.equal(a.field(copy_->entity_), value))
-        copy_->expected_.set(copy_->attributes_.place(a.id));
+        copy_->expected_.set(copy_->attributes_.index(a.id));
     });
   }
   ~CreatingAgain() {
@@ -91,19 +91,19 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
 
   bool const isRemoval = S32(id) < 0;
-  std::size_t const place = attributes_.place(isRemoval ? -id : id);
-  if (place == StreamedAttrs::kNone) return;  // of a newer peer
-  StreamedAttrs::Streamed const& streamed = attributes_[place];
+  std::size_t const index = attributes_.index(isRemoval ? -id : id);
+  if (index == StreamedAttrs::kNone) return;  // of a newer peer
+  StreamedAttrs::Streamed const& streamed = attributes_[index];
   if (isRemoval)
-    applyRemoval(place, in, argumentsEnd);
+    applyRemoval(index, in, argumentsEnd);
   else if (streamed.isText)
-    applyText(place, in);
+    applyText(index, in);
   else if (streamed.isSingle)
-    applyValue(place, in);
+    applyValue(index, in);
   else if (streamed.attribute.ownsEntities())
-    applyChild(place, in, argumentsEnd);
+    applyChild(index, in, argumentsEnd);
   else
-    applyElement(place, in);
+    applyElement(index, in);
 }
 
 // An envelope offers the ids of several attributes; the first child attribute that the type has counts. What
@@ -111,15 +111,15 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
 AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& argumentsEnd) {
   char const* const start = in.position();
   std::size_t const size = in.left();
-  auto const place = [&](U16 offset) {
+  auto const index = [&](U16 offset) {
     if (offset > size) throw AttrLogRecordException("an envelope with a wrong length");
     return start + offset;
   };
-  char const* const idsEnd = place(in.next<U16>());
-  if (U16 const argumentsSize = in.next<U16>()) argumentsEnd = place(argumentsSize);
+  char const* const idsEnd = index(in.next<U16>());
+  if (U16 const argumentsSize = in.next<U16>()) argumentsEnd = index(argumentsSize);
   while (in.position() < idsEnd) {
     AttributeId const candidate = in.next<U32>();
-    std::size_t const known = attributes_.place(S32(candidate) < 0 ? -candidate : candidate);
+    std::size_t const known = attributes_.index(S32(candidate) < 0 ? -candidate : candidate);
     if (known == StreamedAttrs::kNone || !attribute(known).ownsEntities()) continue;
     id = candidate;
     break;
@@ -130,54 +130,54 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
 }
 
 // Lets a mutator do what the peer has told.
-void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_t place, void const* key) {
-  Applying const applying(*this, place, key);
+void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_t index, void const* key) {
+  Applying const applying(*this, index, key);
   mutator(entity_, arguments, nullptr);
-  if (flags_ & reactorActive) received(place, key);  // it was so already, and nobody has been told
+  if (flags_ & reactorActive) received(index, key);  // it was so already, and nobody has been told
 }
 
 // The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
-void StreamAdapter::received(std::size_t place, void const* key) {
-  if (key) named(place, key);
-  if (!references_.empty()) forgetReferences(place, key);
+void StreamAdapter::received(std::size_t index, void const* key) {
+  if (key) named(index, key);
+  if (!references_.empty()) forgetReferences(index, key);
   if (!flowOut_) return;
-  dropText(place, key);
-  takeOwed(place, key);
-  unmark(place, key);
+  dropText(index, key);
+  takeOwed(index, key);
+  unmark(index, key);
 }
 
 // A running transfer has brought the element.
-void StreamAdapter::named(std::size_t place, void const* key) {
+void StreamAdapter::named(std::size_t index, void const* key) {
   if (!flowIn_) return;
-  auto const found = flowIn_->marked.find(ItemAt{place, key});
+  auto const found = flowIn_->marked.find(ItemAt{index, key});
   if (found != flowIn_->marked.end()) flowIn_->marked.erase(found);
 }
 
 // ---- Values
 
-void StreamAdapter::applyValue(std::size_t place, In& in) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::applyValue(std::size_t index, In& in) {
+  NyxAttr const& a = attribute(index);
   if (a.type.kind != TypeKind::enumeration) {
-    Applying const applying(*this, place, nullptr);
+    Applying const applying(*this, index, nullptr);
     a.type.operations.readAndSet(a.type, in, a.set, entity_);
-    if (flags_ & reactorActive) received(place, nullptr);  // it was so already, and nobody has been told
+    if (flags_ & reactorActive) received(index, nullptr);  // it was so already, and nobody has been told
     return;
   }
   Value value(a.type);
   read(a.type, value.get(), in);
   void const* const argument = value.get();
-  apply(a.set, &argument, place, nullptr);
+  apply(a.set, &argument, index, nullptr);
 }
 
-void StreamAdapter::applyText(std::size_t place, In& in) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::applyText(std::size_t index, In& in) {
+  NyxAttr const& a = attribute(index);
   std::optional<String8> key;
   if (a.isCollection()) key = in.next<String8>();
-  if (key) named(place, &*key);
+  if (key) named(index, &*key);
 
   std::string* part = nullptr;
   if (flowIn_)
-    if (auto const found = flowIn_->texts.find(place);
+    if (auto const found = flowIn_->texts.find(index);
         found != flowIn_->texts.end() && found->second.key == key)
       part = &found->second.text;
   if (part && !in.left()) return;  // nothing has been added
@@ -187,53 +187,53 @@ void StreamAdapter::applyText(std::size_t place, In& in) {
     if (part)
       *part += piece;
     else
-      newFlowIn().texts.insert_or_assign(place, FlowIn::PartialText{key, std::string(piece)});
+      newFlowIn().texts.insert_or_assign(index, FlowIn::PartialText{key, std::string(piece)});
     return;
   }
   String8 const whole = part ? String8(part->append(piece)) : String8(piece);
-  if (part) flowIn_->texts.erase(place);
+  if (part) flowIn_->texts.erase(index);
   settleFlowIn();
   void const* const arguments[] = {key ? &*key : &whole, &whole};
-  apply(a.set, arguments, place, key ? &*key : nullptr);
+  apply(a.set, arguments, index, key ? &*key : nullptr);
 }
 
 // ---- Elements of collections
 
-void StreamAdapter::applyElement(std::size_t place, In& in) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::applyElement(std::size_t index, In& in) {
+  NyxAttr const& a = attribute(index);
   bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
   Value key(*a.keyType), value(a.type);
   if (!hasOwnKey) {
     read(*a.keyType, key.get(), in);
-    named(place, key.get());  // though its value may be refused
+    named(index, key.get());  // though its value may be refused
   }
   read(a.type, value.get(), in);
   if (hasOwnKey) readKey(a, value.get(), key);
   void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
   if (a.refersToEntities()) entity_->nyxAccessed();
-  apply(a.set, arguments, place, key.get());
+  apply(a.set, arguments, index, key.get());
 }
 
-void StreamAdapter::applyRemoval(std::size_t place, In& in, char const* argumentsEnd) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::applyRemoval(std::size_t index, In& in, char const* argumentsEnd) {
+  NyxAttr const& a = attribute(index);
   if (a.kind == AttrKind::array || (!a.isCollection() && a.kind != AttrKind::child))
     return;  // have no removals
   std::optional<Value> key;
   if (a.isCollection()) a.keyType->operations.read(*a.keyType, key.emplace(*a.keyType).get(), in);
   if (argumentsEnd) in.skipTo(argumentsEnd);
-  remove(place, key ? key->get() : nullptr);
+  remove(index, key ? key->get() : nullptr);
 }
 
-void StreamAdapter::remove(std::size_t place, void const* key) {
-  apply(attribute(place).remove, &key, place, key);
+void StreamAdapter::remove(std::size_t index, void const* key) {
+  apply(attribute(index).remove, &key, index, key);
 }
 
 // ---- Children
 
-void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsEnd) {
+void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
-  NyxAttr const& a = attribute(place);
-  ToldArguments told(attributes_[place].creation,
+  NyxAttr const& a = attribute(index);
+  ToldArguments told(attributes_[index].creation,
                      [&](NyxType const& type, void* value) { read(type, value, in); });
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? told.first() : nullptr;
@@ -248,7 +248,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
     if (copy != present) log_->takeFromOwner(*copy);
   }
 
-  Applying applying(*this, place, key);
+  Applying applying(*this, index, key);
   auto const create = [&] {
     applying.again();
     a.set(entity_, told, nullptr);
@@ -269,7 +269,7 @@ void StreamAdapter::applyChild(std::size_t place, In& in, char const* argumentsE
   StreamAdapter* const adapter = present ? log_->adapter(*present) : nullptr;
   CreatingAgain const again(adapter, told);
   // What this end has made there, but not told yet, is told by its state.
-  bool const isUntold = present && !adapter && isMarked(place, key);
+  bool const isUntold = present && !adapter && isMarked(index, key);
   // A single child under another id has been replaced by one that looks the same.
   bool const isReplaced = !key && !copy && adapter;
   try {
@@ -295,7 +295,7 @@ void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
 // A constructor argument of an entity without a parent.
 void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
   if (!a.type.operations.equal(a.field(entity_), value))
-    apply(a.set, &value, attributes_.place(a.id), nullptr);
+    apply(a.set, &value, attributes_.index(a.id), nullptr);
 }
 
 // Other peers hear too of what has changed among the arguments of a copy.
@@ -311,7 +311,7 @@ void StreamAdapter::tellAgain() {
   if (isRoot_) return log_->wantRoot(*this);
   StreamAdapter* const owner = isOn_ && entity_->parent() ? log_->adapter(*entity_->parent()) : nullptr;
   if (!owner) return;
-  owner->mark(owner->attributes_.place(entity_->parentAttrId()), entity_->keyInParent());
+  owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
 }
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.
@@ -338,7 +338,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
   if (a.isCollection()) key.emplace(*a.keyType, copy.keyInParent());
   void const* const address = key ? key->get() : nullptr;
   if (StreamAdapter* const adapter = this->adapter(*owner))
-    adapter->remove(adapter->attributes_.place(a.id), address);
+    adapter->remove(adapter->attributes_.index(a.id), address);
   else
     a.remove(owner, &address, nullptr);
 }
@@ -347,53 +347,53 @@ void AttrLog::takeFromOwner(Entity& copy) {
 
 void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   if (flags_ & (reactorActive | readOnlyProxy)) refuse();
-  std::size_t const place = attributes_.place(id);
-  if (place == StreamedAttrs::kNone) return;
-  NyxAttr const& a = attribute(place);
+  std::size_t const index = attributes_.index(id);
+  if (index == StreamedAttrs::kNone) return;
+  NyxAttr const& a = attribute(index);
   if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection()))) {
-    flowIn_->texts.erase(place);
+    flowIn_->texts.erase(index);
     settleFlowIn();
   }
   if (!a.isCollection() && !a.ownsEntities()) return;
-  countMarker(place);
+  countMarker(index);
   if (marker == Marker::abort) return;
   Ptr<Entity> const kept(entity_);  // whatever reactors do
   if (marker == Marker::begin)
-    markElements(place);
+    markElements(index);
   else if (a.isCollection())
-    sweepElements(place);
+    sweepElements(index);
 }
 
 // Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
 static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(AttrTraits::boxed); }
 
-void StreamAdapter::markElements(std::size_t place) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::markElements(std::size_t index) {
+  NyxAttr const& a = attribute(index);
   auto const mute = [this](Entity* child) {
     if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
-  if (flowIn_) forgetMarks(place);
+  if (flowIn_) forgetMarks(index);
   Collection const& all = collection(a);
   for (auto at = all.first(); at; at = all.behind(at.key)) {
     if (hasAdapters(a))
       mute(entityAt(at.value).get());
     else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
-      newFlowIn().marked.emplace(place, a, at.key);
+      newFlowIn().marked.emplace(index, a, at.key);
   }
 }
 
-void StreamAdapter::forgetMarks(std::size_t place) {
+void StreamAdapter::forgetMarks(std::size_t index) {
   for (Items* items : {&flowIn_->marked, &flowIn_->kept})
-    items->erase(items->lower_bound(ItemAt{place, nullptr}), items->lower_bound(ItemAt{place + 1, nullptr}));
+    items->erase(items->lower_bound(ItemAt{index, nullptr}), items->lower_bound(ItemAt{index + 1, nullptr}));
   settleFlowIn();
 }
 
 // Deletes what the transfer has not brought. A reactor may put things back: each key is deleted once.
-void StreamAdapter::sweepElements(std::size_t place) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::sweepElements(std::size_t index) {
+  NyxAttr const& a = attribute(index);
   auto const isMissing = [&](Collection::Element const& element) {
-    ItemAt const item{place, element.key};
+    ItemAt const item{index, element.key};
     if (!hasAdapters(a)) return flowIn_ && flowIn_->marked.contains(item);
     StreamAdapter const* const adapter = log_->adapter(*entityAt(element.value));
     if (adapter) return bool(adapter->flags_ & muted);
@@ -405,27 +405,27 @@ void StreamAdapter::sweepElements(std::size_t place) {
   Collection const& all = collection(a);
   for (auto at = all.first(); at; at = all.behind(at.key))
     if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);
-  if (flowIn_) forgetMarks(place);
-  if (!missing.empty()) countMarker(place);  // another look at what is left
+  if (flowIn_) forgetMarks(index);
+  if (!missing.empty()) countMarker(index);  // another look at what is left
   for (Value const& key : missing)
-    if (isOn_ && all.find(key.get())) remove(place, key.get());
+    if (isOn_ && all.find(key.get())) remove(index, key.get());
 }
 
-void StreamAdapter::countMarker(std::size_t place) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::countMarker(std::size_t index) {
+  NyxAttr const& a = attribute(index);
   entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
 }
 
 // An element is there, but what it refers to is not known yet: the running transfer leaves it.
 void StreamAdapter::keep(AttributeId id, In& in) {
   if (flags_ & (reactorActive | readOnlyProxy)) refuse();
-  std::size_t const place = attributes_.place(id);
-  if (place == StreamedAttrs::kNone || !attribute(place).isCollection()) return;
-  NyxAttr const& a = attribute(place);
+  std::size_t const index = attributes_.index(id);
+  if (index == StreamedAttrs::kNone || !attribute(index).isCollection()) return;
+  NyxAttr const& a = attribute(index);
   Value key(*a.keyType);
   read(*a.keyType, key.get(), in);
-  named(place, key.get());
-  if (hasAdapters(a) && child(a, key.get())) newFlowIn().kept.emplace(place, a, key.get());
+  named(index, key.get());
+  if (hasAdapters(a) && child(a, key.get())) newFlowIn().kept.emplace(index, a, key.get());
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.
@@ -433,8 +433,8 @@ void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
   if (!isOfPeer()) return;
   syncMode_ = SyncMode(mode);
-  for (std::size_t place = 0; place < attributes_.size() && isOn_; ++place) {
-    NyxAttr const& a = attribute(place);
+  for (std::size_t index = 0; index < attributes_.size() && isOn_; ++index) {
+    NyxAttr const& a = attribute(index);
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
   }
@@ -448,20 +448,20 @@ void StreamAdapter::answer(NboAttrLog::MsgHeader const& header, In& in) {
   char const* argumentsEnd = nullptr;
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
   bool const isRemoval = S32(id) < 0;
-  std::size_t const place = attributes_.place(isRemoval ? -id : id);
-  if (place == StreamedAttrs::kNone) return;
+  std::size_t const index = attributes_.index(isRemoval ? -id : id);
+  if (index == StreamedAttrs::kNone) return;
 
   bool const isMarker = header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::keep);
   if (isMarker && header.kind != U32(Marker::end)) return;
-  if (!attribute(place).isCollection())
-    answerItem(place, nullptr);
-  else if (isMarker || !answerElement(place, isRemoval, in))
-    markWhole(place);
+  if (!attribute(index).isCollection())
+    answerItem(index, nullptr);
+  else if (isMarker || !answerElement(index, isRemoval, in))
+    markWhole(index);
 }
 
 // False when the key cannot be told from the record.
-bool StreamAdapter::answerElement(std::size_t place, bool isRemoval, In& in) {
-  NyxAttr const& a = attribute(place);
+bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
+  NyxAttr const& a = attribute(index);
   bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
   Value key(*a.keyType);
   try {
@@ -476,23 +476,23 @@ bool StreamAdapter::answerElement(std::size_t place, bool isRemoval, In& in) {
   } catch (std::exception const&) {
     return false;
   }
-  answerItem(place, key.get());
+  answerItem(index, key.get());
   return true;
 }
 
 // What the peer had of a child may have gone with all below it, so it is told of that anew.
-void StreamAdapter::answerItem(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::answerItem(std::size_t index, void const* key) {
+  NyxAttr const& a = attribute(index);
   if (Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr) log_->lose(*child);
-  mark(place, key);
+  mark(index, key);
   // The peer leaves a present boxed child as it is.
-  if (a.is(AttrTraits::boxed)) newFlowOut().owed.emplace(place, a, key);
+  if (a.is(AttrTraits::boxed)) newFlowOut().owed.emplace(index, a, key);
 }
 
-void StreamAdapter::markWhole(std::size_t place) {
+void StreamAdapter::markWhole(std::size_t index) {
   FlowOut& flow = newFlowOut();
-  if (flow.walk && flow.walk->place == place) flow.walk.reset();
-  flow.unsent.set(place);
+  if (flow.walk && flow.walk->index == index) flow.walk.reset();
+  flow.unsent.set(index);
   wantPass();
 }
 

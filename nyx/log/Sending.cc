@@ -22,43 +22,43 @@ StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U64 entityId)
   isRegisteredNotifieeIs(true);
 }
 
-inline bool StreamAdapter::isApplied(std::size_t place, void const* key) const {
-  return place == applied_.place && (!key || attribute(place).keyType->operations.equal(key, applied_.key));
+inline bool StreamAdapter::isApplied(std::size_t index, void const* key) const {
+  return index == applied_.index && (!key || attribute(index).keyType->operations.equal(key, applied_.key));
 }
 
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
-  std::size_t const place = attributes_.place(id);
-  if (place == StreamedAttrs::kNone || !isOn_) return;
-  if (!attributes_[place].isSingle && attribute(place).refersToEntities()) entity_->nyxAccessed();
+  std::size_t const index = attributes_.index(id);
+  if (index == StreamedAttrs::kNone || !isOn_) return;
+  if (!attributes_[index].isSingle && attribute(index).refersToEntities()) entity_->nyxAccessed();
   if ((flags_ & special) != sendEnable)
-    handleSpecially(place, key);
+    handleSpecially(index, key);
   else
-    write(place, key);
+    write(index, key);
 }
 
 // A change that is not sent, or not just so.
-void StreamAdapter::handleSpecially(std::size_t place, void const* key) {
-  if ((flags_ & reactorActive) && isApplied(place, key)) {  // the change has come from the peer
+void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
+  if ((flags_ & reactorActive) && isApplied(index, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
-    if (!attributes_[place].isSingle && attribute(place).ownsEntities()) bindChild(attribute(place), key);
-    if (flowIn_ || flowOut_ || !references_.empty()) received(place, key);
-  } else if ((flags_ & createdAgain) && expected_[place]) {
-    expected_.reset(place);
+    if (!attributes_[index].isSingle && attribute(index).ownsEntities()) bindChild(attribute(index), key);
+    if (flowIn_ || flowOut_ || !references_.empty()) received(index, key);
+  } else if ((flags_ & createdAgain) && expected_[index]) {
+    expected_.reset(index);
   } else if (!isSilent()) {
-    write(place, key);
+    write(index, key);
   } else {
-    dropText(place, key);
+    dropText(index, key);
     if ((flags_ & silencing) == (readOnly | sendEnable))
-      throwInternalException(entity_->fullName().str() + " is read-only: " + attribute(place).name);
+      throwInternalException(entity_->fullName().str() + " is read-only: " + attribute(index).name);
   }
 }
 
 void StreamAdapter::doNotification(AttributeId id, void const* key) {
   bool const isRemoval = S32(id) < 0;
-  std::size_t const place = attributes_.place(isRemoval ? -id : id);
-  if (place == StreamedAttrs::kNone || attribute(place).is(AttrTraits::argument)) return;
-  if (attribute(place).isCollection() ? !key : isRemoval) return;
-  nyxOnChange(attribute(place).id, key);
+  std::size_t const index = attributes_.index(isRemoval ? -id : id);
+  if (index == StreamedAttrs::kNone || attribute(index).is(AttrTraits::argument)) return;
+  if (attribute(index).isCollection() ? !key : isRemoval) return;
+  nyxOnChange(attribute(index).id, key);
 }
 
 // ---- Records
@@ -75,27 +75,27 @@ void StreamAdapter::onNotificationException(AttributeId id) {
 }
 
 // Sends an attribute or element as it is now, or leaves it for later.
-StreamAdapter::Outcome StreamAdapter::write(std::size_t place, void const* key) {
-  if (!references_.empty() && attribute(place).refersToEntities() && forgetReferences(place, key))
-    mark(place, key);
+StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) {
+  if (!references_.empty() && attribute(index).refersToEntities() && forgetReferences(index, key))
+    mark(index, key);
   Outcome outcome = Outcome::sent;
   try {
-    outcome = flowOut_ && dropText(place, key)  ? Outcome::full
-              : attributes_[place].isSingle     ? putValue(place)
-              : attribute(place).ownsEntities() ? putChild(place, key)
-                                                : putElement(place, key);
+    outcome = flowOut_ && dropText(index, key)  ? Outcome::full
+              : attributes_[index].isSingle     ? putValue(index)
+              : attribute(index).ownsEntities() ? putChild(index, key)
+                                                : putElement(index, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
     if (isPassing())
-      flowOut_->lost.push_back(attribute(place).id);
+      flowOut_->lost.push_back(attribute(index).id);
     else
-      onNotificationException(attribute(place).id);
+      onNotificationException(attribute(index).id);
   } catch (std::bad_alloc const&) {
     outcome = Outcome::full;
   }
   if (outcome == Outcome::full)
-    mark(place, key);
+    mark(index, key);
   else if (flowOut_)
-    unmark(place, key);
+    unmark(index, key);
   return outcome;
 }
 
@@ -103,42 +103,42 @@ inline void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
   log_->out().nextHeaderIs({entityId_, id, !length, length, kind});
 }
 
-StreamAdapter::Outcome StreamAdapter::putValue(std::size_t place) {
-  NyxAttr const& a = attribute(place);
+StreamAdapter::Outcome StreamAdapter::putValue(std::size_t index) {
+  NyxAttr const& a = attribute(index);
   void const* const value = a.field(entity_);
-  if (attributes_[place].isText) return putText(place, nullptr, *static_cast<String8 const*>(value));
+  if (attributes_[index].isText) return putText(index, nullptr, *static_cast<String8 const*>(value));
   if (!mayWrite()) return Outcome::full;
   entity_->nyxAccessed();
-  if (a.kind == AttrKind::reference && !idOf(entityAt(value).get(), place, nullptr)) return Outcome::waits;
-  header(a.id, attributes_[place].changeLength);
+  if (a.kind == AttrKind::reference && !idOf(entityAt(value).get(), index, nullptr)) return Outcome::waits;
+  header(a.id, attributes_[index].changeLength);
   a.type.operations.write(a.type, value, log_->out());
   log_->out().end();
   return Outcome::sent;
 }
 
-StreamAdapter::Outcome StreamAdapter::putElement(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
+StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* key) {
+  NyxAttr const& a = attribute(index);
   NboAttrLog::Out& out = log_->out();
   void const* value = collection(a).find(key);
-  if (attributes_[place].isText) {
+  if (attributes_[index].isText) {
     constexpr std::size_t kLongestKey = kBlock - 34;
     if (static_cast<String8 const*>(key)->size() > kLongestKey)
       throw AttrLogRecordException("a key is too long");
-    if (value) return putText(place, key, *static_cast<String8 const*>(value));
+    if (value) return putText(index, key, *static_cast<String8 const*>(value));
     if (!mayWriteText()) return Outcome::full;
   } else if (!mayWrite()) {
     return Outcome::full;
   }
   if (a.refersToEntities() && value) {
-    auto const id = idOf(entityAt(value).get(), place, key);
+    auto const id = idOf(entityAt(value).get(), index, key);
     if (!id) return Outcome::waits;
     if (!*id) value = nullptr;  // what it refers to has left its tree
   }
   if (!value && a.kind != AttrKind::array) {
-    putRemoval(place, key);
+    putRemoval(index, key);
     return Outcome::sent;
   }
-  header(a.id, value ? attributes_[place].changeLength : attributes_[place].removalLength);
+  header(a.id, value ? attributes_[index].changeLength : attributes_[index].removalLength);
   if (a.kind != AttrKind::values && a.kind != AttrKind::references)
     a.keyType->operations.write(*a.keyType, key, out);
   if (value)
@@ -149,10 +149,10 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t place, void const* 
   return Outcome::sent;
 }
 
-void StreamAdapter::putRemoval(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::putRemoval(std::size_t index, void const* key) {
+  NyxAttr const& a = attribute(index);
   if (a.isCollection()) {
-    header(-a.id, attributes_[place].removalLength);
+    header(-a.id, attributes_[index].removalLength);
     a.keyType->operations.write(*a.keyType, key, log_->out());
   } else {
     log_->out().nextHeaderIs({.entityId = entityId_, .attributeId = -a.id, .isOpen = false});
@@ -161,8 +161,8 @@ void StreamAdapter::putRemoval(std::size_t place, void const* key) {
 }
 
 // A marker with a key is about that element.
-void StreamAdapter::putMarker(std::size_t place, Marker marker, void const* key) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::putMarker(std::size_t index, Marker marker, void const* key) {
+  NyxAttr const& a = attribute(index);
   header(a.id, 0, U32(marker));
   if (key) a.keyType->operations.write(*a.keyType, key, log_->out());
   log_->out().end();
@@ -175,30 +175,30 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
   return held ? entityAt(held).get() : nullptr;
 }
 
-StreamAdapter::Outcome StreamAdapter::putChild(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
+StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* key) {
+  NyxAttr const& a = attribute(index);
   if (!mayWrite()) return Outcome::full;
   Entity* const child = this->child(a, key);
-  if (takeOwed(place, key) || !child) putRemoval(place, key);
+  if (takeOwed(index, key) || !child) putRemoval(index, key);
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
-  if (!knowsArguments(adapter, place, key) && !adapter.isOn_) return Outcome::waits;
+  if (!knowsArguments(adapter, index, key) && !adapter.isOn_) return Outcome::waits;
 
-  bool const isUnsent = flowOut_ && flowOut_->unsent[place];
+  bool const isUnsent = flowOut_ && flowOut_->unsent[index];
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
-  bool const isWhole = isUnsent || isPassing() || isMarked(place, key) || syncMode_ == synchronizing ||
+  bool const isWhole = isUnsent || isPassing() || isMarked(index, key) || syncMode_ == synchronizing ||
                        (!adapter.isOn_ && !child->isJustMade());
   // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
   bool const mayBeThere = isUnsent || !child->isJustMade();
-  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && attributes_[place].creation.size() > 1)
-    putRemoval(place, key);
+  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
+    putRemoval(index, key);
   if (!adapter.isOn_) {
     if (!isCopy_) log_->claim(adapter);
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
   }
-  putCreation(place, *child, adapter.entityId_);
+  putCreation(index, *child, adapter.entityId_);
   if (isWhole) adapter.doThis();
   return Outcome::sent;
 }
@@ -212,10 +212,10 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
     adapter->doNotification(attribute.id, entity->keyInParent());
 }
 
-void StreamAdapter::putCreation(std::size_t place, Entity& child, U64 childId) {
+void StreamAdapter::putCreation(std::size_t index, Entity& child, U64 childId) {
   NboAttrLog::Out& out = log_->out();
-  header(attribute(place).id, 0, NboAttrLog::kChildCreation);
-  for (auto const& [name, type, attribute] : attributes_[place].creation) {
+  header(attribute(index).id, 0, NboAttrLog::kChildCreation);
+  for (auto const& [name, type, attribute] : attributes_[index].creation) {
     if (!attribute) {
       out.put(child.name());
       continue;
@@ -229,10 +229,10 @@ void StreamAdapter::putCreation(std::size_t place, Entity& child, U64 childId) {
 
 // ---- Texts
 
-StreamAdapter::Outcome StreamAdapter::putText(std::size_t place, void const* key, String8 const& text) {
+StreamAdapter::Outcome StreamAdapter::putText(std::size_t index, void const* key, String8 const& text) {
   if (!mayWriteText()) return Outcome::full;
   if (!key) entity_->nyxAccessed();
-  FlowOut::TextUnderWay all{place, {}, text};
+  FlowOut::TextUnderWay all{index, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
   // Nothing is begun without the memory to go on.
   if (text.size() + (key ? all.key->size() : 0) > log_->options().maxMessageSize / 2) newFlowOut();
@@ -245,7 +245,7 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t place, void const* key
 bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
   NboAttrLog::Out& out = log_->out();
   std::size_t const overhead = NboAttrLog::kFrameSize + 1;
-  header(attribute(text.place).id);
+  header(attribute(text.index).id);
   std::size_t keySize = 0;
   if (text.key) {
     out.put(*text.key);
@@ -267,17 +267,17 @@ bool StreamAdapter::continueText() {
   while (!putPiece(*flowOut_->text))
     if (!log_->mayGoOn()) return false;
   FlowOut::TextUnderWay const done = *std::exchange(flowOut_->text, std::nullopt);
-  unmark(done.place, done.key ? &*done.key : nullptr);
+  unmark(done.index, done.key ? &*done.key : nullptr);
   return true;
 }
 
 // A change of the text under way: the peer drops its part, and the next pass sends the new text.
-bool StreamAdapter::dropText(std::size_t place, void const* key) {
-  if (!flowOut_ || !flowOut_->text || flowOut_->text->place != place) return false;
+bool StreamAdapter::dropText(std::size_t index, void const* key) {
+  if (!flowOut_ || !flowOut_->text || flowOut_->text->index != index) return false;
   if (auto const& underWay = flowOut_->text->key; underWay && *underWay != *static_cast<String8 const*>(key))
     return false;
   flowOut_->text.reset();
-  flowOut_->abort = place;
+  flowOut_->abort = index;
   return true;
 }
 
@@ -287,31 +287,31 @@ void StreamAdapter::wantPass() {
   if (flowOut_ && !isSilent()) log_->wantPass(*this);
 }
 
-void StreamAdapter::mark(std::size_t place, void const* key) {
-  NyxAttr const& a = attribute(place);
+void StreamAdapter::mark(std::size_t index, void const* key) {
+  NyxAttr const& a = attribute(index);
   FlowOut& flow = newFlowOut();
   if (!a.isCollection())
-    flow.unsent.set(place);
-  else if (!flow.unsent[place] || (flow.walk && flow.walk->place == place))  // else it comes with all others
-    flow.changed.emplace(place, a, key);
-  if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(place, a, key);
+    flow.unsent.set(index);
+  else if (!flow.unsent[index] || (flow.walk && flow.walk->index == index))  // else it comes with all others
+    flow.changed.emplace(index, a, key);
+  if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(index, a, key);
   if (!isPassing()) wantPass();
 }
 
-void StreamAdapter::unmark(std::size_t place, void const* key) {
-  if (!attribute(place).isCollection())
-    flowOut_->unsent.reset(place);
-  else if (auto const found = flowOut_->changed.find(ItemAt{place, key}); found != flowOut_->changed.end())
+void StreamAdapter::unmark(std::size_t index, void const* key) {
+  if (!attribute(index).isCollection())
+    flowOut_->unsent.reset(index);
+  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
     flowOut_->changed.erase(found);
 }
 
-bool StreamAdapter::isMarked(std::size_t place, void const* key) const {
-  return flowOut_ && (flowOut_->unsent[place] || flowOut_->changed.contains(ItemAt{place, key}));
+bool StreamAdapter::isMarked(std::size_t index, void const* key) const {
+  return flowOut_ && (flowOut_->unsent[index] || flowOut_->changed.contains(ItemAt{index, key}));
 }
 
-bool StreamAdapter::takeOwed(std::size_t place, void const* key) {
+bool StreamAdapter::takeOwed(std::size_t index, void const* key) {
   if (!flowOut_) return false;
-  auto const found = flowOut_->owed.find(ItemAt{place, key});
+  auto const found = flowOut_->owed.find(ItemAt{index, key});
   if (found == flowOut_->owed.end()) return false;
   flowOut_->owed.erase(found);
   return true;
@@ -328,8 +328,8 @@ void StreamAdapter::doThis() {
 // What is marked already goes out in a pass.
 void StreamAdapter::nyxInstantiateSerialize() {
   bool const isNew = !flowOut_;
-  for (std::size_t place = 0; place < attributes_.size(); ++place) {
-    NyxAttr const& a = attribute(place);
+  for (std::size_t index = 0; index < attributes_.size(); ++index) {
+    NyxAttr const& a = attribute(index);
     if (a.kind == AttrKind::child) nyxOnChange(a.id, nullptr);
     if (a.kind != AttrKind::children || !isNew) continue;
     std::optional<Value> key;
@@ -341,36 +341,36 @@ void StreamAdapter::nyxInstantiateSerialize() {
 void StreamAdapter::freeResyncState() {
   if (!flowOut_) return;
   flowOut_->walk.reset();
-  if (flowOut_->text) flowOut_->abort = std::exchange(flowOut_->text, std::nullopt)->place;
+  if (flowOut_->text) flowOut_->abort = std::exchange(flowOut_->text, std::nullopt)->index;
 }
 
 // ---- References to other entities
 
 // The id for a reference to an entity. Without one the item waits until the entity has got it. An entity that
 // has left its tree counts as null until it comes back.
-std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t place, void const* key) {
-  std::optional<U64> const id = log_->reference(entity);
+std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, void const* key) {
+  std::optional<U64> const id = log_->idOf(entity);
   if (!entity) return id;
   bool const isWaiting = !id.value_or(0);
   StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
-  Item const item = place == kCreation ? Item(place) : Item(place, attribute(place), key);
+  Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
   references_.emplace(item,
                       Reference{&to, to.referrers_.insert(to.referrers_.end(), {this, item, isWaiting})});
   return id;
 }
 
 // Whether every reference among the arguments of an entity's constructor can be written.
-bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t place, void const* key) {
+bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t index, void const* key) {
   for (NyxAttr const* const a : of.attributes_.references())
-    if (!idOf(entityAt(a->field(of.entity_)).get(), place, key)) return false;
+    if (!idOf(entityAt(a->field(of.entity_)).get(), index, key)) return false;
   return true;
 }
 
 // Whether one has waited.
-bool StreamAdapter::forgetReferences(std::size_t place, void const* key) {
+bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
   bool hasWaited = false;
-  for (auto at = references_.find(ItemAt{place, key});
-       at != references_.end() && !ItemLess()(ItemAt{place, key}, at->first); at = references_.erase(at)) {
+  for (auto at = references_.find(ItemAt{index, key});
+       at != references_.end() && !ItemLess()(ItemAt{index, key}, at->first); at = references_.erase(at)) {
     hasWaited |= at->second.referrer->isWaiting;
     at->second.to->referrers_.erase(at->second.referrer);
   }
@@ -388,11 +388,11 @@ void StreamAdapter::tellReferrers(bool all) {
   for (Referrer const& referrer : referrers_)
     if (all || referrer.isWaiting) told.push_back(referrer);
   for (auto const& [adapter, item, isWaiting] : told) {
-    adapter->forgetReferences(item.place, item.keyAddress());
-    if (item.place == kCreation)
+    adapter->forgetReferences(item.index, item.keyAddress());
+    if (item.index == kCreation)
       log_->wantRoot(*adapter);
     else if (adapter->isOn_)
-      adapter->mark(item.place, item.keyAddress());
+      adapter->mark(item.index, item.keyAddress());
   }
 }
 
@@ -417,72 +417,72 @@ AttributeId StreamAdapter::pass(AttributeId from) {
     flowOut_->abort.reset();
   }
   if (flowOut_->text) {
-    AttributeId const id = attribute(flowOut_->text->place).id;
+    AttributeId const id = attribute(flowOut_->text->index).id;
     if (!continueText()) return id;
     if (!log_->mayGoOn()) return from;
   }
   if (flowOut_->walk) {
-    AttributeId const id = attribute(flowOut_->walk->place).id;
+    AttributeId const id = attribute(flowOut_->walk->index).id;
     if (!walk()) return id;
   }
-  for (std::size_t place = attributes_.firstFrom(from); place < attributes_.size(); ++place) {
-    if (passAttribute(place)) continue;
-    bool const isLeft = flowOut_->unsent[place] || flowOut_->last;
-    if (isLeft) return attribute(place).id;
-    return place + 1 < attributes_.size() ? attribute(place + 1).id : 0;
+  for (std::size_t index = attributes_.firstFrom(from); index < attributes_.size(); ++index) {
+    if (passAttribute(index)) continue;
+    bool const isLeft = flowOut_->unsent[index] || flowOut_->last;
+    if (isLeft) return attribute(index).id;
+    return index + 1 < attributes_.size() ? attribute(index + 1).id : 0;
   }
   return 0;
 }
 
 // Sends what an attribute has to send. False when the pass has to stop.
-bool StreamAdapter::passAttribute(std::size_t place) {
-  NyxAttr const& a = attribute(place);
-  if (a.isCollection()) return (!flowOut_->unsent[place] || beginWalk(place)) && passChanged(place);
-  if (!flowOut_->unsent[place]) return true;
+bool StreamAdapter::passAttribute(std::size_t index) {
+  NyxAttr const& a = attribute(index);
+  if (a.isCollection()) return (!flowOut_->unsent[index] || beginWalk(index)) && passChanged(index);
+  if (!flowOut_->unsent[index]) return true;
   if (a.kind == AttrKind::child) entity_->nyxAccessed();
-  write(place, nullptr);
+  write(index, nullptr);
   return log_->mayGoOn();
 }
 
 // Sends the elements that have changed, from the one on that the last pass has stopped behind.
-bool StreamAdapter::passChanged(std::size_t place) {
+bool StreamAdapter::passChanged(std::size_t index) {
   Items& changed = flowOut_->changed;
   std::optional<Item> last = std::exchange(flowOut_->last, std::nullopt);
   auto next = [&] {
-    return last && last->place == place ? changed.upper_bound(*last)
-                                        : changed.lower_bound(ItemAt{place, nullptr});
+    return last && last->index == index ? changed.upper_bound(*last)
+                                        : changed.lower_bound(ItemAt{index, nullptr});
   };
-  for (auto at = next(); at != changed.end() && at->place == place; at = next()) {
+  for (auto at = next(); at != changed.end() && at->index == index; at = next()) {
     last.emplace(*at);
     entity_->nyxAccessed();
-    write(place, last->keyAddress());
+    write(index, last->keyAddress());
     if (log_->mayGoOn()) continue;
-    if (at = next(); at != changed.end() && at->place == place) flowOut_->last.emplace(*last);
+    if (at = next(); at != changed.end() && at->index == index) flowOut_->last.emplace(*last);
     return false;
   }
   return true;
 }
 
 // Begins to send a whole collection.
-bool StreamAdapter::beginWalk(std::size_t place) {
-  putMarker(place, Marker::begin);
-  flowOut_->walk.emplace(place);
+bool StreamAdapter::beginWalk(std::size_t index) {
+  putMarker(index, Marker::begin);
+  flowOut_->walk.emplace(index);
   return walk();
 }
 
 // Sends the elements of the collection that is on its way. False when the pass has to stop.
 bool StreamAdapter::walk() {
-  std::size_t const place = flowOut_->walk->place;
-  NyxAttr const& a = attribute(place);
+  std::size_t const index = flowOut_->walk->index;
+  NyxAttr const& a = attribute(index);
   std::optional<Value>& last = flowOut_->walk->key;
   auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
   while (auto const element = next()) {
     last.emplace(*a.keyType, element.key);
-    if (write(place, last->get()) == Outcome::waits) putMarker(place, Marker::keep, last->get());
+    if (write(index, last->get()) == Outcome::waits) putMarker(index, Marker::keep, last->get());
     if (!log_->mayGoOn() && (flowOut_->text || next())) return false;
   }
-  putMarker(place, Marker::end);
-  flowOut_->unsent.reset(place);
+  putMarker(index, Marker::end);
+  flowOut_->unsent.reset(index);
   flowOut_->walk.reset();
   return log_->mayGoOn();
 }

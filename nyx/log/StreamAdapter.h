@@ -16,13 +16,13 @@ namespace Nyx {
 
 class ToldArguments;
 
-// A streamed attribute by its place in the table of its type, or one element of it.
+// A streamed attribute by its index in the table of its type, or one element of it.
 struct Item {
-  std::size_t place;
+  std::size_t index;
   std::optional<Value> key{};
 
-  explicit Item(std::size_t at) : place(at) {}
-  Item(std::size_t at, NyxAttr const& attribute, void const* keyAt) : place(at) {
+  explicit Item(std::size_t at) : index(at) {}
+  Item(std::size_t at, NyxAttr const& attribute, void const* keyAt) : index(at) {
     if (keyAt) key.emplace(*attribute.keyType, keyAt);
   }
   void const* keyAddress() const { return key ? key->get() : nullptr; }
@@ -30,26 +30,26 @@ struct Item {
 
 // Looks for an item without a copy of the key.
 struct ItemAt {
-  std::size_t place;
+  std::size_t index;
   void const* key;
 };
 
 struct ItemLess {
   using is_transparent = void;
   bool operator()(Item const& a, Item const& b) const {
-    return isLess(a.place, a.keyAddress(), b.place, b.keyAddress(), a.key ? &a.key->type() : nullptr);
+    return isLess(a.index, a.keyAddress(), b.index, b.keyAddress(), a.key ? &a.key->type() : nullptr);
   }
   bool operator()(Item const& a, ItemAt b) const {
-    return isLess(a.place, a.keyAddress(), b.place, b.key, a.key ? &a.key->type() : nullptr);
+    return isLess(a.index, a.keyAddress(), b.index, b.key, a.key ? &a.key->type() : nullptr);
   }
   bool operator()(ItemAt a, Item const& b) const {
-    return isLess(a.place, a.key, b.place, b.keyAddress(), b.key ? &b.key->type() : nullptr);
+    return isLess(a.index, a.key, b.index, b.keyAddress(), b.key ? &b.key->type() : nullptr);
   }
 
  private:
-  static bool isLess(std::size_t place, void const* key, std::size_t otherPlace, void const* otherKey,
+  static bool isLess(std::size_t index, void const* key, std::size_t otherIndex, void const* otherKey,
                      NyxType const* keyType) {
-    if (place != otherPlace) return place < otherPlace;
+    if (index != otherIndex) return index < otherIndex;
     return key && otherKey ? keyType->operations.less(key, otherKey) : !key && otherKey;
   }
 };
@@ -59,7 +59,7 @@ using Items = std::set<Item, ItemLess>;
 struct FlowOut {
   // A text that goes in pieces. There is one at most, since the peer keeps only one part.
   struct TextUnderWay {
-    std::size_t place;
+    std::size_t index;
     std::optional<String8> key;  // in a map
     String8 text;
     std::size_t position = 0;
@@ -166,8 +166,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
-  void handleSpecially(std::size_t place, void const* key);
-  bool isApplied(std::size_t place, void const* key) const;
+  void handleSpecially(std::size_t index, void const* key);
+  bool isApplied(std::size_t index, void const* key) const;
   void onNotificationException(AttributeId id) override;
   void onParent() override;
   void end();
@@ -188,33 +188,33 @@ class StreamAdapter final : public Entity::NotifieeConst {
     return *flowOut_;
   }
   void wantPass();
-  NyxAttr const& attribute(std::size_t place) const { return attributes_[place].attribute; }
+  NyxAttr const& attribute(std::size_t index) const { return attributes_[index].attribute; }
   Collection const& collection(NyxAttr const& a) const { return a.collection(entity_); }
   Entity* child(NyxAttr const& a, void const* key) const;
 
-  Outcome write(std::size_t place, void const* key);
-  Outcome putValue(std::size_t place);
-  Outcome putElement(std::size_t place, void const* key);
-  Outcome putChild(std::size_t place, void const* key);
-  Outcome putText(std::size_t place, void const* key, String8 const& text);
+  Outcome write(std::size_t index, void const* key);
+  Outcome putValue(std::size_t index);
+  Outcome putElement(std::size_t index, void const* key);
+  Outcome putChild(std::size_t index, void const* key);
+  Outcome putText(std::size_t index, void const* key, String8 const& text);
   void header(AttributeId id, U32 length = 0, U32 kind = 0);
-  void putRemoval(std::size_t place, void const* key);
-  void putCreation(std::size_t place, Entity& child, U64 childId);
+  void putRemoval(std::size_t index, void const* key);
+  void putCreation(std::size_t index, Entity& child, U64 childId);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
-  bool dropText(std::size_t place, void const* key);
-  void putMarker(std::size_t place, NboAttrLog::Marker marker, void const* key = nullptr);
+  bool dropText(std::size_t index, void const* key);
+  void putMarker(std::size_t index, NboAttrLog::Marker marker, void const* key = nullptr);
 
-  void mark(std::size_t place, void const* key);
-  void unmark(std::size_t place, void const* key);
-  bool isMarked(std::size_t place, void const* key) const;
-  bool takeOwed(std::size_t place, void const* key);
+  void mark(std::size_t index, void const* key);
+  void unmark(std::size_t index, void const* key);
+  bool isMarked(std::size_t index, void const* key) const;
+  bool takeOwed(std::size_t index, void const* key);
 
   AttributeId pass(AttributeId from);
-  bool passAttribute(std::size_t place);
-  bool beginWalk(std::size_t place);
+  bool passAttribute(std::size_t index);
+  bool beginWalk(std::size_t index);
   bool walk();
-  bool passChanged(std::size_t place);
+  bool passChanged(std::size_t index);
 
   // ---- References to other entities
 
@@ -230,9 +230,9 @@ class StreamAdapter final : public Entity::NotifieeConst {
     std::list<Referrer>::iterator referrer;
   };
   using References = std::multimap<Item, Reference, ItemLess>;
-  std::optional<U64> idOf(Entity const* entity, std::size_t place, void const* key);
-  bool knowsArguments(StreamAdapter const& of, std::size_t place, void const* key);
-  bool forgetReferences(std::size_t place, void const* key);
+  std::optional<U64> idOf(Entity const* entity, std::size_t index, void const* key);
+  bool knowsArguments(StreamAdapter const& of, std::size_t index, void const* key);
+  bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
 
@@ -242,29 +242,29 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void apply(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
-  void applyValue(std::size_t place, NboAttrLog::In& in);
-  void applyText(std::size_t place, NboAttrLog::In& in);
-  void applyElement(std::size_t place, NboAttrLog::In& in);
-  void applyRemoval(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
-  void applyChild(std::size_t place, NboAttrLog::In& in, char const* argumentsEnd);
+  void applyValue(std::size_t index, NboAttrLog::In& in);
+  void applyText(std::size_t index, NboAttrLog::In& in);
+  void applyElement(std::size_t index, NboAttrLog::In& in);
+  void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
+  void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void applySyncMode(U32 mode);
-  void answerItem(std::size_t place, void const* key);
+  void answerItem(std::size_t index, void const* key);
   void answer(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
-  bool answerElement(std::size_t place, bool isRemoval, NboAttrLog::In& in);
-  void markWhole(std::size_t place);
+  bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
+  void markWhole(std::size_t index);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
   void tellAgain();
   void bindChild(NyxAttr const& owner, void const* key);
-  void remove(std::size_t place, void const* key);
-  void apply(Call mutator, void const* const* arguments, std::size_t place, void const* key);
-  void received(std::size_t place, void const* key);
-  void named(std::size_t place, void const* key);
+  void remove(std::size_t index, void const* key);
+  void apply(Call mutator, void const* const* arguments, std::size_t index, void const* key);
+  void received(std::size_t index, void const* key);
+  void named(std::size_t index, void const* key);
   void keep(AttributeId id, NboAttrLog::In& in);
-  void forgetMarks(std::size_t place);
-  void countMarker(std::size_t place);
-  void markElements(std::size_t place);
-  void sweepElements(std::size_t place);
+  void forgetMarks(std::size_t index);
+  void countMarker(std::size_t index);
+  void markElements(std::size_t index);
+  void sweepElements(std::size_t index);
   FlowIn& newFlowIn() {
     if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
     return *flowIn_;
@@ -289,7 +289,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   std::list<Referrer> referrers_;
   // What the peer has told, while reactorActive is set.
   struct {
-    std::size_t place;
+    std::size_t index;
     void const* key;
   } applied_{};
   U64 childId_ = 0;  // of the child whose creation is being applied

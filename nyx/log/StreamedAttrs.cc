@@ -48,8 +48,8 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   for (NyxAttr const& a : type.attributes) {
     if (a.is(AttrTraits::argument) && a.refersToEntities()) result.references_.push_back(&a);
     if (a.notifies()) {
-      result.places_.resize(a.id - kFirstId + 1, U32(kNone));
-      result.places_.back() = result.size();
+      result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
+      result.indices_.back() = result.size();
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
       result.all_.push_back(streamed(a));
     }
@@ -63,9 +63,9 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
 }
 
 std::size_t StreamedAttrs::firstFrom(AttributeId id) const {
-  std::size_t place = 0;
-  while (place < size() && all_[place].attribute.id < id) ++place;
-  return place;
+  std::size_t index = 0;
+  while (index < size() && all_[index].attribute.id < id) ++index;
+  return index;
 }
 
 }  // namespace Nyx

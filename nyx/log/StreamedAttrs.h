@@ -25,11 +25,11 @@ class StreamedAttrs {
   using Places = std::bitset<kMost>;
 
   std::size_t size() const { return all_.size(); }
-  Streamed const& operator[](std::size_t place) const { return all_[place]; }
+  Streamed const& operator[](std::size_t index) const { return all_[index]; }
   static constexpr std::size_t kNone = ~0u;
-  std::size_t place(AttributeId id) const {
+  std::size_t index(AttributeId id) const {
     std::size_t const at = id - kFirstId;
-    return at < places_.size() ? places_[at] : kNone;
+    return at < indices_.size() ? indices_[at] : kNone;
   }
   // All but constructor arguments, whose values travel with the creation.
   Places const& state() const { return state_; }
@@ -37,7 +37,7 @@ class StreamedAttrs {
   std::vector<CreatorArgument> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
   std::vector<NyxAttr const*> const& references() const { return references_; }
-  std::size_t firstFrom(AttributeId id) const;  // the place of that attribute or of the next one
+  std::size_t firstFrom(AttributeId id) const;  // of that attribute or the next one
 
  private:
   static constexpr AttributeId kFirstId = 258;
@@ -45,7 +45,7 @@ class StreamedAttrs {
   Places state_;
   std::vector<CreatorArgument> creation_;
   std::vector<NyxAttr const*> references_;
-  std::vector<U32> places_;  // by id
+  std::vector<U32> indices_;  // by id
 };
 
 }  // namespace Nyx
