@@ -453,6 +453,36 @@ TEST_F(Written, PassesThatStopAfterEachRecord) {
   EXPECT_FALSE(adapter.flowOut()->hasDirtyAttributes());
 }
 
+// The peer would keep the old child, with all that it holds.
+TEST_F(Written, AChildThatGoesAndIsMadeAgainWhileTheLogIsFull) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  join({chip});
+  chip->hwRevIs(std::string(300000, 'x'));
+  chip->dedoduvPortConfigDel(DedoduvPortId(1));
+  auto const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+  Records children = all();
+  std::erase_if(children, [](Record const& record) { return std::abs(record.attribute) != 267; });
+  EXPECT_EQ(children,
+            (Records{open(2, -267, item(U16(1))), created(2, 267, items(U16(1), U8(2), id(*port)))}));
+}
+
+TEST_F(Written, WhatIsUnderWayBeginsAgainWhenItIsFreed) {
+  log = new AttrLog(nullptr, {.capacity = 1});
+  Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
+  for (U8 lane : {0, 1, 2}) port->activeSerdesIs(DedoduvSerdesId(0, lane), true);
+  log->join(port);
+  auto const begins = [&](Records const& records) {
+    return std::count(records.begin(), records.end(), marker(2, 259, kBegin));
+  };
+  for (int pass = 0; pass < 2; ++pass) {
+    log->run();
+    log->sent(log->output().size());
+  }
+  log->adapter(*port)->freeResyncState();
+  EXPECT_EQ(begins(all()), 1);
+}
+
 // What changes before each pass does not keep the others from getting out.
 TEST_F(Written, EverythingGetsItsTurn) {
   log = new AttrLog(nullptr, {.capacity = 1, .isDeferred = true, .alwaysDefer = true});

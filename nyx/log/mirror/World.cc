@@ -89,6 +89,16 @@ class World::Listener : public Entity::NotifieeConst {
   bool const isNewLog_;
 };
 
+// Remembers an entity for as long as it lives.
+class World::Mark : public Entity::NotifieeConst {
+ public:
+  explicit Mark(Ptr<Entity> const& entity) {
+    isWeakReferenceIs(true);
+    notifierIs(entity);
+  }
+  Entity* entity() const { return notifierAs<Entity>(); }
+};
+
 // Joins what arrives in a directory to a further log.
 class World::Forwarder : public Dir::NotifieeConst {
  public:
@@ -218,14 +228,15 @@ void World::change(int side, Random& random) {
   if (mine.empty()) return;
   if (random.oneIn(4)) held_[side] = random.of(mine);
   // Often the same attribute once more: most faults lie where changes overtake each other.
-  auto& [last, attribute] = lastChange_[side];
+  auto& [mark, attribute] = lastChange_[side];
+  Entity* const last = mark ? mark->entity() : nullptr;
   auto const again = std::find(mine.begin(), mine.end(), last);
   Ptr<Entity> const entity = random.oneIn(2) && again != mine.end() ? *again : random.of(mine);
   auto const& attributes = cast_.attributes(*entity->fwkType());
   if (attributes.empty()) return;
   if (entity != last || std::find(attributes.begin(), attributes.end(), attribute) == attributes.end())
     attribute = random.of(attributes);
-  last = entity.get();
+  mark = new Mark(entity);
   Change change(random, known, 4 * record_);
   if (tell_) change.tell = [&](std::string const& text) { tell(side, text); };
   try {

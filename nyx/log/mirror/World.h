@@ -37,6 +37,7 @@ class World {
   class Reaction;
   class Listener;
   class Forwarder;
+  class Mark;
   // Who makes changes: one side everywhere, A and B each in what it has joined, or both everywhere.
   enum class Writer { a, b, c, eachItsOwn, anybody };
 
@@ -71,9 +72,9 @@ class World {
   std::vector<Link> links_;                    // from A to B, perhaps from B to C
   Entities roots_[3];                          // that a side has made; C makes none
   struct {
-    Entity const* entity;  // may have gone
-    NyxAttr const* attribute;
-  } lastChange_[3]{};
+    Ptr<Mark> entity;
+    NyxAttr const* attribute = nullptr;
+  } lastChange_[3];
   Ptr<Entity> held_[3];  // by somebody who may make a root of it once it has lost its parent
   Ptr<Forwarder> forwarder_;
   std::vector<Ptr<Reaction>> reactions_;

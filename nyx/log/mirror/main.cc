@@ -63,6 +63,16 @@ void tell(History const& history) {
   if (WIFSIGNALED(status)) std::printf("%s\n", WTERMSIG(status) == SIGALRM ? "it never ends" : "it crashes");
 }
 
+// A history follows from its seed alone, so that a failure can be played again.
+bool playsTheSameAgain(U64 seed) {
+  std::string told[2];
+  for (std::string& text : told)
+    failureOf(historyOf(seed), [&](std::string const& line) { text += line + '\n'; });
+  if (told[0] == told[1]) return true;
+  std::printf("History %llu is another one each time.\n", (unsigned long long)seed);
+  return false;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -90,7 +100,12 @@ int main(int argc, char** argv) {
     waitpid(children[i], &status, 0);
     if (status) failed = playing[i];
   }
-  if (!failed) return 0;
+  if (!failed) {
+    bool isSame = true;
+    for (U64 seed = first; seed < first + std::min<U64>(histories, 300); ++seed)
+      isSame &= playsTheSameAgain(seed);
+    return !isSame;
+  }
   tell(shortened(historyOf(*failed)));
   std::printf("This was history %llu, without the steps that do not matter.\n", (unsigned long long)*failed);
   return 1;
