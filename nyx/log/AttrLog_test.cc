@@ -165,4 +165,21 @@ TEST(Unsent, ChangesMayEndTheEntity) {
   EXPECT_THAT(reactor->heard(), testing::ElementsAre("the end"));
 }
 
+// ---- An authority
+
+TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
+  using Units::Meters;
+  Nyx::Testing::TwoEnds ends({.isAuthority = true});
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip/0");
+  ends.agent->join(chip);
+  ends.drain();
+  Ptr<DedoduvConfig> const copy = ends.copyOf(chip);
+  StreamAdapter& adapter = *ends.driver->adapter(*copy);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
+  copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
+  chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
+  ends.drain();
+  EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
+}
+
 }  // namespace

@@ -279,10 +279,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   }
   if (!(flags_ & reactorActive)) return;
   if (!key) entity_->nyxAccessed();
-  if (isReplaced)
-    replace();
-  else
-    nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
+  if (isReplaced || (isUntold && !told.fit(*present))) return replace();
+  nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
   if (isUntold && isOn_)
     if (Entity* const child = this->child(a, key)) log_->adapterOf(*child).doThis();
 }
