@@ -287,6 +287,7 @@ U32 AttrLog::rootFlags() const {
 
 // The names of the type and of those that it derives from let an older peer make what it knows of the entity.
 void StreamAdapter::doSerializeOrphan() {
+  if (!isRoot_ || !isOn_) return;
   Out& out = log_->out();
   NyxType const& type = *entity_->fwkType();
   std::vector<std::string> names;

@@ -122,6 +122,7 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
 
   EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), adapter);
   EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), nullptr);
+  adapter->doSerializeOrphan();
   drain();
   EXPECT_FALSE(arrivals->entity<MountState>("mount"));
 }
@@ -163,23 +164,6 @@ TEST(Unsent, ChangesMayEndTheEntity) {
   mount->supportsFecIs(true);
   EXPECT_EQ(mount, nullptr);
   EXPECT_THAT(reactor->heard(), testing::ElementsAre("the end"));
-}
-
-// ---- An authority
-
-TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
-  using Units::Meters;
-  Nyx::Testing::TwoEnds ends({.isAuthority = true});
-  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip/0");
-  ends.agent->join(chip);
-  ends.drain();
-  Ptr<DedoduvConfig> const copy = ends.copyOf(chip);
-  StreamAdapter& adapter = *ends.driver->adapter(*copy);
-  adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
-  copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
-  chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
-  ends.drain();
-  EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
 }
 
 }  // namespace

@@ -304,4 +304,19 @@ TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
   EXPECT_TRUE(copyOf(status)->complete());  // the driver's own word counts
 }
 
+TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
+  using Units::Meters;
+  Nyx::Testing::TwoEnds ends({.isAuthority = true});
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  ends.agent->join(chip);
+  ends.drain();
+  Ptr<DedoduvConfig> const copy = ends.copyOf(chip);
+  Nyx::StreamAdapter& adapter = *ends.driver->adapter(*copy);
+  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+  copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
+  chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
+  ends.drain();
+  EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
+}
+
 }  // namespace
