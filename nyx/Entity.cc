@@ -9,25 +9,32 @@ namespace Nyx {
 
 // ---- Reactors
 
+// The log tells its owner of what it cannot send. False when that was the end of the entity.
+bool Entity::handleUnsent(NotifieeConst& streamAdapter, AttributeId id) {
+  Ptr<NotifieeConst> const adapter(&streamAdapter);
+  auto const kept = nyxKept();
+  adapter->onNotificationException(id);
+  return !(kept && references() == 1);
+}
+
 // Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
 // and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
 // released without a call.
 template <class Call>
 void Entity::eachReactor(AttributeId id, Call call) {
-  // The stream adapter, which most entities that are mirrored have one of, needs no snapshot.
+  // The stream adapter, which most entities that are mirrored have one of, needs no snapshot: it runs nobody
+  // else's code, unless it cannot send the change.
   NotifieeConst* rest = firstReactor_;
-  if (rest->standsFirst_ && !(rest->next_ && rest->next_->standsFirst_) && rest->isListening()) {
-    Ptr<NotifieeConst> const adapter = rest;
-    auto const kept = nyxKept();  // the log may tell its owner of what it cannot send
+  if (rest->standsFirst_ && !(rest->next_ && rest->next_->standsFirst_) && rest->isListening() &&
+      !rest->notifierType_) {
     try {
-      call(*adapter);
+      call(*rest);
     } catch (...) {
-      adapter->onNotificationException(id);
+      if (!handleUnsent(*rest, id)) return;
     }
     rest = firstReactor_;  // the adapter may have left the list
     if (rest && rest->standsFirst_) rest = rest->next_;
-    bool const isOver = kept && references() == 1;  // nobody else holds the entity any more
-    if (!rest || isOver) return;
+    if (!rest) return;
   }
 
   NotifieeConst* few[16];

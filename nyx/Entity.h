@@ -146,6 +146,7 @@ class Entity : public PtrInterface {
   void tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook, KeyHook call);
   template <class Call>
   void eachReactor(AttributeId id, Call call);
+  bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;
   void unlink(NotifieeConst& reactor) const;
 

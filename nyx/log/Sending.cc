@@ -58,7 +58,15 @@ void StreamAdapter::doNotification(AttributeId id, void const* key) {
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
   if (index == StreamedAttrs::kNone || attribute(index).is(AttrTraits::argument)) return;
   if (attribute(index).isCollection() ? !key : isRemoval) return;
-  nyxOnChange(attribute(index).id, key);
+  tell(attribute(index).id, key);
+}
+
+void StreamAdapter::tell(AttributeId id, void const* key) {
+  try {
+    nyxOnChange(id, key);
+  } catch (AttrLogRecordException const&) {
+    onNotificationException(id);
+  }
 }
 
 // ---- Records
@@ -85,10 +93,9 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) 
               : attribute(index).ownsEntities() ? putChild(index, key)
                                                 : putElement(index, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
-    if (isPassing())
-      flowOut_->lost.push_back(attribute(index).id);
-    else
-      onNotificationException(attribute(index).id);
+    if (flowOut_) unmark(index, key);
+    if (!isPassing()) throw;
+    flowOut_->lost.push_back(attribute(index).id);
   } catch (std::bad_alloc const&) {
     outcome = Outcome::full;
   }
@@ -330,11 +337,11 @@ void StreamAdapter::nyxInstantiateSerialize() {
   bool const isNew = !flowOut_;
   for (std::size_t index = 0; index < attributes_.size(); ++index) {
     NyxAttr const& a = attribute(index);
-    if (a.kind == AttrKind::child) nyxOnChange(a.id, nullptr);
+    if (a.kind == AttrKind::child) tell(a.id, nullptr);
     if (a.kind != AttrKind::children || !isNew) continue;
     std::optional<Value> key;
     for (auto at = collection(a).first(); at; at = collection(a).behind(key->get()))
-      nyxOnChange(a.id, key.emplace(*a.keyType, at.key).get());
+      tell(a.id, key.emplace(*a.keyType, at.key).get());
   }
 }
 

@@ -166,6 +166,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   bool isStreamAdapter() const override { return true; }
   void nyxOnChange(AttributeId id, void const* key) override;
+  void tell(AttributeId id, void const* key);
   void handleSpecially(std::size_t index, void const* key);
   bool isApplied(std::size_t index, void const* key) const;
   void onNotificationException(AttributeId id) override;
