@@ -23,15 +23,22 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
 // not sent back.
 class StreamAdapter::Applying {
  public:
-  Applying(StreamAdapter& adapter, std::size_t index, void const* key) : flags_(adapter.flags_) {
+  Applying(StreamAdapter& adapter, std::size_t index, void const* key) : adapter_(adapter) {
     adapter.applied_ = {index, key};
     again();
   }
-  ~Applying() { flags_ &= ~reactorActive; }
-  void again() { flags_ |= reactorActive; }
+  // Of a single value or reference.
+  Applying(StreamAdapter& adapter, std::size_t index) : Applying(adapter, index, nullptr) {
+    adapter.echo_ = adapter.attribute(index).id;
+  }
+  ~Applying() {
+    adapter_.flags_ &= ~reactorActive;
+    adapter_.echo_ = 0;
+  }
+  void again() { adapter_.flags_ |= reactorActive; }
 
  private:
-  U32& flags_;
+  StreamAdapter& adapter_;
 };
 
 // While it lives, a copy is created again by a received record: constructor arguments that change are not
@@ -86,6 +93,10 @@ void StreamAdapter::apply(NboAttrLog::MsgHeader const& header, In& in) {
 
 void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
   if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  std::size_t const plain = attributes_.index(id);  // of most records
+  if (plain != StreamedAttrs::kNone && attributes_[plain].isSingle && !attributes_[plain].isText)
+    return applyValue(plain, in);
+
   if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
   char const* argumentsEnd = nullptr;
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
@@ -98,8 +109,6 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
     applyRemoval(index, in, argumentsEnd);
   else if (streamed.isText)
     applyText(index, in);
-  else if (streamed.isSingle)
-    applyValue(index, in);
   else if (streamed.attribute.ownsEntities())
     applyChild(index, in, argumentsEnd);
   else
@@ -158,7 +167,7 @@ void StreamAdapter::named(std::size_t index, void const* key) {
 void StreamAdapter::applyValue(std::size_t index, In& in) {
   NyxAttr const& a = attribute(index);
   if (a.type.kind != TypeKind::enumeration) {
-    Applying const applying(*this, index, nullptr);
+    Applying const applying(*this, index);
     a.type.operations.readAndSet(a.type, in, a.set, entity_);
     if (flags_ & reactorActive) received(index, nullptr);  // it was so already, and nobody has been told
     return;

@@ -27,6 +27,12 @@ inline bool StreamAdapter::isApplied(std::size_t index, void const* key) const {
 }
 
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
+  if (id == echo_) {  // the peer has told it
+    echo_ = 0;
+    flags_ &= ~reactorActive;
+    if (flowOut_ || !references_.empty()) received(attributes_.index(id), nullptr);
+    return;
+  }
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone || !isOn_) return;
   if (!attributes_[index].isSingle && attribute(index).refersToEntities()) entity_->nyxAccessed();

@@ -293,7 +293,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
     std::size_t index;
     void const* key;
   } applied_{};
-  U64 childId_ = 0;  // of the child whose creation is being applied
+  AttributeId echo_ = 0;  // of the single value or reference among it
+  U64 childId_ = 0;       // of the child whose creation is being applied
   // Constructor arguments whose next change the peer has told.
   StreamedAttrs::Places expected_;
 };
