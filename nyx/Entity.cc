@@ -141,6 +141,12 @@ void Entity::NotifieeConst::bind(Entity const* notifier) {
   if (old) old->referencesDec();
 }
 
+void Entity::NotifieeConst::nyxWatch(Entity const& entity) {
+  isWeak_ = isRegistered_ = true;
+  notifier_ = &entity;
+  entity.link(*this);
+}
+
 void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
   if (registered != isRegistered_)
     const_cast<NotifieeConst*>(this)->relink([&] { isRegistered_ = registered; });

@@ -200,6 +200,8 @@ class Entity::NotifieeConst : public PtrInterface {
                : nullptr;
   }
   virtual bool isStreamAdapter() const { return false; }
+  // For a new reactor: it hears of the entity, but does not keep it.
+  void nyxWatch(Entity const& entity);
   // Reactors that are for no type hear of every change here; the key is null for a single attribute.
   virtual void nyxOnChange(AttributeId, void const* /*key*/) {}
 

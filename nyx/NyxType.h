@@ -313,6 +313,7 @@ class Values {
   auto end() const { return all_.end(); }
   operator void const* const*() const {
     addresses_.clear();
+    addresses_.reserve(all_.size());
     for (Value const& value : all_) addresses_.push_back(value.get());
     return addresses_.data();
   }

@@ -85,13 +85,16 @@ StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
 
 // Past a few logs, an entity is found faster in a table of each log than in its own list.
 void AttrLog::noteMany(Entity const& entity) {
-  std::vector<StreamAdapter*> adapters;
+  std::size_t count = 0;
+  entity.eachStreamAdapter([&](Entity::NotifieeConst&) { ++count; }, kFewLogs + 2);
+  if (count <= kFewLogs) return;
+  bool const isFirstTime = count == kFewLogs + 1;  // later, the others stand in their tables already
   entity.eachStreamAdapter(
-      [&](Entity::NotifieeConst& reactor) { adapters.push_back(static_cast<StreamAdapter*>(&reactor)); },
-      kFewLogs + 2);
-  if (adapters.size() <= kFewLogs) return;
-  if (adapters.size() > kFewLogs + 1) adapters.resize(1);  // the others stand in their tables already
-  for (StreamAdapter* const adapter : adapters) adapter->log_->ofMany_[&entity] = adapter;
+      [&](Entity::NotifieeConst& reactor) {
+        auto& adapter = static_cast<StreamAdapter&>(reactor);
+        adapter.log_->ofMany_[&entity] = &adapter;
+      },
+      isFirstTime ? count : 1);
 }
 
 StreamAdapter* AttrLog::ofMany(Entity const& entity) const {

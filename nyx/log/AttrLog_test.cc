@@ -109,8 +109,9 @@ TEST_F(Hooks, FindTheAdapterOnALog) {
 TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
   Ptr<MountState> const mount = mountStateFactory("mount");
   Ptr<StreamAdapter> const adapter =
-      mount->nyxNboAttrLogSaIs(StreamAdapter::mutedByOwner, 1, agentOut, nullptr);
+      mount->nyxNboAttrLogSaIs(StreamAdapter::mutedByOwner | StreamAdapter::deferred, 1, agentOut, nullptr);
   drain();
+  EXPECT_TRUE(adapter->flags() & StreamAdapter::deferred);
   ASSERT_TRUE(arrivals->entity<MountState>("mount"));
   mount->supportsFecIs(true);
   drain();

@@ -382,6 +382,23 @@ TEST_F(Received, WhoeverThrowsWhenARecordIsRefusedGetsItOnce) {
   EXPECT_TRUE(arrivals->entity<Fru::Gpo>("next"));
 }
 
+// Each marker looks through the collection, and once more when it has deleted something.
+TEST_F(Received, MarkersReadTheirCollection) {
+  constexpr U64 kStatus = 20;
+  apply({joined("Hardware::Diradu::DedoduvPortStatus", items(U16(7), kStatus)),
+         open(kStatus, 259, items(U8(0), U8(1), true))});
+  Ptr<Entity> const port = arrivals->entities().back();
+  struct {
+    U32 kind, accesses;
+  } const cases[] = {{kAbort, 2}, {kEnd, 2}, {kBegin, 2}, {kAbort, 2}, {kEnd, 4}};
+  for (auto const [kind, accesses] : cases) {
+    U32 const before = port->accesses();
+    log->received(bytesOf(marker(kStatus, 259, kind)));
+    log->run();
+    EXPECT_EQ(port->accesses() - before, accesses) << std::hex << kind;
+  }
+}
+
 // A peer of another make transfers all that its entity holds between two modes.
 TEST_F(Received, SynchronisationModes) {
   auto const mode = [](U64 entity, U32 mode) { return open(entity, 0x87, item(mode)); };
@@ -447,6 +464,15 @@ TEST_F(Received, ChildrenThatAreThereAlready) {
   apply({lane(1, 5, 40), lane(1, 6, 40)});
   EXPECT_EQ(chip->serdesConfig({0, 1})->preDriverCurrent(), 6);
   EXPECT_EQ(answers(), Records{});
+}
+
+TEST_F(Received, ChildrenOfASilentParentSpeakForThemselves) {
+  StreamAdapter& adapter = *log->adapter(*chip);
+  adapter.flagsIs(adapter.flags() & ~StreamAdapter::sendEnable);
+  apply({created(kChip, 267, items(U16(5), U8(3), U64(20)))});
+  chip->unitIs(7);
+  chip->dedoduvPortConfig(DedoduvPortId(5))->intfNameIs("Ethernet5");
+  EXPECT_EQ(answers(), Records{open(21, 260, piece("Ethernet5"))});
 }
 
 // What a reactor does on the way is a change of this end.

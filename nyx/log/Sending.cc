@@ -17,9 +17,7 @@ inline bool StreamAdapter::mayWrite() const {
 
 StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U64 entityId)
     : entity_(&entity), log_(&log), entityId_(entityId), attributes_(StreamedAttrs::of(*entity.fwkType())) {
-  isWeakReferenceIs(true);
-  notifierIs(&entity);
-  isRegisteredNotifieeIs(true);
+  nyxWatch(entity);
 }
 
 inline bool StreamAdapter::isApplied(std::size_t index, void const* key) const {
