@@ -340,7 +340,7 @@ bool AttrLog::runPass() {
   flow.from = adapter->handleAttrFlowOut(flow.from);
   if (flow.hasDirtyAttributes())
     wantPass(*adapter);
-  else if (flow.owed.empty())
+  else
     adapter->flowOut_.reset();
   return true;
 }

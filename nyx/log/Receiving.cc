@@ -239,6 +239,17 @@ void StreamAdapter::remove(std::size_t index, void const* key) {
 
 // ---- Children
 
+// What this end has already of the child that is told of, here or off the log. Null for a new one.
+Ptr<Entity> StreamAdapter::copyOfChild(NyxAttr const& a, ToldArguments& told, Ptr<Entity> const& present) {
+  StreamAdapter* const known = log_->known(childId_);
+  bool const isPresent = known && known->entity_ == present.get();
+  Ptr<Entity> const copy = isPresent ? present : log_->returning(childId_, a.type, told, false);
+  if (!copy) return copy;
+  known->complete(told);
+  if (!isPresent) log_->takeFromOwner(*copy);
+  return copy;
+}
+
 void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(index);
@@ -249,13 +260,7 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextEntityId();
-  StreamAdapter* const known = log_->known(childId_);
-  Ptr<Entity> const copy =
-      known && known->entity_ == present.get() ? present : log_->returning(childId_, a.type, told, false);
-  if (copy) {
-    known->complete(told);
-    if (copy != present) log_->takeFromOwner(*copy);
-  }
+  Ptr<Entity> const copy = copyOfChild(a, told, present);
 
   Applying applying(*this, index, key);
   auto const create = [&] {
@@ -391,8 +396,8 @@ void StreamAdapter::markElements(std::size_t index) {
 }
 
 void StreamAdapter::forgetMarks(std::size_t index) {
-  for (Items* items : {&flowIn_->marked, &flowIn_->kept})
-    items->erase(items->lower_bound(ItemAt{index, nullptr}), items->lower_bound(ItemAt{index + 1, nullptr}));
+  eraseAll(flowIn_->marked, index);
+  eraseAll(flowIn_->kept, index);
   settleFlowIn();
 }
 

@@ -413,11 +413,14 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   if (isSilent() || !flowOut_) return 0;
   log_->beginPass();
   flags_ |= flowOutRunning;
-  struct Passing {
-    U32& flags;
-    ~Passing() { flags &= ~flowOutRunning; }
-  };
-  AttributeId const next = [&, passing = Passing{flags_}] { return pass(from); }();
+  AttributeId next = 0;
+  try {
+    next = pass(from);
+  } catch (...) {
+    flags_ &= ~flowOutRunning;
+    throw;
+  }
+  flags_ &= ~flowOutRunning;
   for (AttributeId id : std::exchange(flowOut_->lost, {})) onNotificationException(id);
   return next;
 }
@@ -493,6 +496,7 @@ bool StreamAdapter::walk() {
     if (!log_->mayGoOn() && (flowOut_->text || next())) return false;
   }
   putMarker(index, Marker::end);
+  eraseAll(flowOut_->owed, index);
   flowOut_->unsent.reset(index);
   flowOut_->walk.reset();
   return log_->mayGoOn();

@@ -54,6 +54,9 @@ struct ItemLess {
   }
 };
 using Items = std::set<Item, ItemLess>;
+inline void eraseAll(Items& items, std::size_t index) {  // of one attribute
+  items.erase(items.lower_bound(ItemAt{index, nullptr}), items.lower_bound(ItemAt{index + 1, nullptr}));
+}
 
 // What of an entity the peer does not have yet, and could be told at once.
 struct FlowOut {
@@ -248,6 +251,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyElement(std::size_t index, NboAttrLog::In& in);
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
+  Ptr<Entity> copyOfChild(NyxAttr const& a, ToldArguments& told, Ptr<Entity> const& present);
   void applySyncMode(U32 mode);
   void answerItem(std::size_t index, void const* key);
   void answer(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
