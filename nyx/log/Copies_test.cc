@@ -99,6 +99,26 @@ TEST_F(Connected, AChildThatBecomesARootKeepsWhoRefersToIt) {
   EXPECT_EQ(copyOf(port)->phyConfig(3), copy);
 }
 
+// The peer may hear of the new root first, and take it from its old owner.
+TEST_F(Connected, TheOwnerOfAChildThatBecomesARootMayEnd) {
+  struct Listener : Hardware::Phy::Wc40ConfigDir::Notifiee {
+    explicit Listener(Ptr<Dir> arrivals) : arrivals(std::move(arrivals)) {}
+    void onPhyConfig(Name) override { arrivals->entityDel(notifier()); }
+    Ptr<Dir> arrivals;
+  };
+  Ptr<Hardware::Phy::Wc40ConfigDir> const owner = new Hardware::Phy::Wc40ConfigDir("owner");
+  Ptr<Wc40Config> const phy = owner->phyConfigIs("phy", nullptr, "", "", 3);
+  agent.log->join(owner);
+  drain();
+  auto const listener = Nyx::Testing::watch<Listener>(copyOf(owner), driver.arrivals);
+  Nyx::StreamAdapter& adapter = *agent.log->adapter(*owner);
+  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+  owner->phyConfigDel("phy");
+  agent.log->join(phy);
+  drain();
+  EXPECT_EQ(driver.arrivals->entities(), std::list{Ptr<Entity>(copyOf(phy))});
+}
+
 // ---- After a reconnect
 
 // The driver's status of a PHY refers to the agent's configuration of it, whoever connects first.

@@ -343,7 +343,7 @@ Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const&
 
 // Takes a copy from where its owner still holds it. The peer knows that.
 void AttrLog::takeFromOwner(Entity& copy) {
-  Entity* const owner = copy.parent();
+  Ptr<Entity> const owner = copy.parent();  // a reactor may let go of it
   if (!owner) return;
   NyxAttr const& a = *copy.parentAttr();
   std::optional<Value> key;
@@ -352,7 +352,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
   if (StreamAdapter* const adapter = this->adapter(*owner))
     adapter->remove(adapter->attributes_.index(a.id), address);
   else
-    a.remove(owner, &address, nullptr);
+    a.remove(owner.get(), &address, nullptr);
 }
 
 // ---- Transfers of whole collections
