@@ -9,13 +9,14 @@
 
 static std::size_t mostBytes = -1;  // that can be had at once
 
-void* operator new(std::size_t size) {
+// Not inlined, so that the compiler does not compare them with malloc().
+[[gnu::noinline]] void* operator new(std::size_t size) {
   void* const memory = size <= mostBytes ? std::malloc(size) : nullptr;
   if (!memory) throw std::bad_alloc();
   return memory;
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 
