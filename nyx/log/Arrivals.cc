@@ -18,6 +18,16 @@ Arrivals& Arrivals::in(Dir& dir) {
   return static_cast<Arrivals&>(*dir.nyxArrivals);
 }
 
+void Arrivals::connect(AttrLog& log) {
+  if (log.peerName().empty()) return;
+  if (AttrLog* const old = std::exchange(connections_[log.peerName()], &log)) old->giveUp();
+}
+
+void Arrivals::disconnect(AttrLog const& log) {
+  auto const found = connections_.find(log.peerName());
+  if (found != connections_.end() && found->second == &log) connections_.erase(found);
+}
+
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
   auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));

@@ -17,6 +17,10 @@ class Arrivals final : public Dir::NotifieeConst {
  public:
   static Arrivals& in(Dir& dir);
 
+  // A peer has one connection: when it connects again, nobody hears of it on the old one any more.
+  void connect(AttrLog& log);
+  void disconnect(AttrLog const& log);
+
   // What an earlier connection of the log's peer has left of the entity that is told of. One of that name
   // with other arguments leaves the directory, since the new one takes its place.
   Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
@@ -40,6 +44,7 @@ class Arrivals final : public Dir::NotifieeConst {
   void remove(Ptr<Entity> const& copy);
 
   Ptr<NboAttrLog::Out> const writer_ = new NboAttrLog::Out;  // of what tells copies apart
+  std::map<Name, AttrLog*> connections_;                     // of the peers that have names
   Copies copies_;
   std::unordered_map<Entity const*, Copies::iterator> places_;
 };

@@ -11,19 +11,34 @@ namespace Nyx {
 using namespace NboAttrLog;
 
 AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
-    : options_(std::move(options)), arrivals_(std::move(arrivals)), out_(new Out(this)) {}
+    : options_(std::move(options)), arrivals_(std::move(arrivals)), out_(new Out(this)) {
+  if (arrivals_) Arrivals::in(*arrivals_).connect(*this);
+}
 
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
-  std::map<U64, Ptr<Entity>> brought;  // in the order of their coming
-  for (auto const& [id, adapter] : adapters_) {
-    if (adapter->isOn_ && adapter->isCopy_ && !adapter->entity_->parent()) brought[id] = adapter->entity_;
-    adapter->end();
-  }
+  std::vector<Ptr<Entity>> const roots = brought();
+  for (auto const& [id, adapter] : adapters_) adapter->end();
   out_->log_ = nullptr;
-  if (brought.empty()) return;
+  if (!arrivals_) return;
+  Arrivals::in(*arrivals_).disconnect(*this);
+  Arrivals::in(*arrivals_).leave(roots);
+}
+
+// The roots that the peer has joined, in the order of their coming.
+std::vector<Ptr<Entity>> AttrLog::brought() const {
+  std::map<U64, Ptr<Entity>> all;
+  for (auto const& [id, adapter] : adapters_)
+    if (adapter->isOn_ && adapter->isCopy_ && !adapter->entity_->parent()) all[id] = adapter->entity_;
   std::vector<Ptr<Entity>> roots;
-  for (auto const& [id, root] : brought) roots.push_back(root);
+  for (auto const& [id, root] : all) roots.push_back(root);
+  return roots;
+}
+
+void AttrLog::giveUp() {
+  isBroken_ = true;
+  std::vector<Ptr<Entity>> const roots = brought();
+  for (Ptr<Entity> const& root : roots) detach(*root);
   Arrivals::in(*arrivals_).leave(roots);
 }
 

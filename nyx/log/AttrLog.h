@@ -22,7 +22,8 @@ class AttrLog : public PtrInterface {
     bool isDeferred = false;                 // begin a text though others have still to go
     bool alwaysDefer = false;                // in deferred mode leave every change but texts to run()
     // Who the other end is, also in messages. A peer that connects again finds the copies that it has left in
-    // the directory, so peers that share one need names.
+    // the directory, so peers that share one need names. With a name it finds them at once; else not before
+    // its old connection has ended here.
     Name peerName{};
     // What the peer writes about entities that this end has joined is not applied. It gets their own state
     // back.
@@ -72,7 +73,8 @@ class AttrLog : public PtrInterface {
     return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
   }
   Name const& peerName() const { return options_.peerName; }
-  // The peer has sent something that cannot be divided into records. Nothing more is applied, or sent.
+  // The peer has sent something that cannot be divided into records, or has connected again under its name.
+  // Nothing more is applied, or sent.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
 
@@ -88,6 +90,7 @@ class AttrLog : public PtrInterface {
   virtual bool continueFlowOut() { return hasRoom(); }
 
  private:
+  friend class Arrivals;
   friend class Entity;
   friend class StreamAdapter;
   friend class NboAttrLog::In;
@@ -95,6 +98,8 @@ class AttrLog : public PtrInterface {
 
   // ---- Entities
 
+  std::vector<Ptr<Entity>> brought() const;
+  void giveUp();
   StreamAdapter& adapterOf(Entity const& entity);
   StreamAdapter& newAdapter(Entity const& entity, U64 id);
   void noteMany(Entity const& entity);

@@ -221,11 +221,18 @@ TEST_F(Drivers, FindTheirOwnCopiesWhenBothStartAgain) {
   EXPECT_EQ(arrivals->entities().size(), 2u);
 }
 
+// Only one that has a name is known again while its old connection lasts.
 TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
-  Driver old = connected("a");
-  Driver const next = connected("a");
-  old = {};
-  EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(next))));
+  for (Name const& name : {Name("a"), Name()}) {
+    Driver old = connected(name);
+    Ptr<Entity> const first = copy(old);
+    Driver const next = connected(name);
+    EXPECT_EQ(copy(next) == first.get(), !name.empty());
+    EXPECT_EQ(old.here->isBroken(), !name.empty());
+    old = {};
+    EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(next))));
+    arrivals->entityDel(copy(next));
+  }
 }
 
 // ---- Children that are filled before anybody hears of them
