@@ -169,7 +169,8 @@ void StreamAdapter::applyValue(std::size_t index, In& in) {
   if (a.type.kind != TypeKind::enumeration) {
     Applying const applying(*this, index);
     a.type.operations.readAndSet(a.type, in, a.set, entity_);
-    if (flags_ & reactorActive) received(index, nullptr);  // it was so already, and nobody has been told
+    bool const hasState = flowOut_ || !references_.empty();
+    if ((flags_ & reactorActive) && hasState) received(index, nullptr);  // it was so already
     return;
   }
   Value value(a.type);
@@ -413,7 +414,7 @@ void StreamAdapter::sweepElements(std::size_t index) {
     bool const isNewHere = flowOut_ && flowOut_->changed.contains(item);
     return !isKept && !isNewHere;
   };
-  std::deque<Value> missing;
+  std::vector<Value> missing;
   Collection const& all = collection(a);
   for (auto at = all.first(); at; at = all.behind(at.key))
     if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);

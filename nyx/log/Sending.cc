@@ -86,16 +86,23 @@ void StreamAdapter::onNotificationException(AttributeId id) {
   if (log_ && log_->options().onUnsent) log_->options().onUnsent(*entity_, id);
 }
 
+void StreamAdapter::unmark(std::size_t index, void const* key) {
+  if (!key)
+    flowOut_->unsent.reset(index);
+  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
+    flowOut_->changed.erase(found);
+}
+
 // Sends an attribute or element as it is now, or leaves it for later.
 StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) {
   if (!references_.empty() && attribute(index).refersToEntities() && forgetReferences(index, key))
     mark(index, key);
   Outcome outcome = Outcome::sent;
   try {
-    outcome = flowOut_ && dropText(index, key)  ? Outcome::full
-              : attributes_[index].isSingle     ? putValue(index)
-              : attribute(index).ownsEntities() ? putChild(index, key)
-                                                : putElement(index, key);
+    outcome = hasTextUnderWay() && dropText(index, key) ? Outcome::full
+              : attributes_[index].isSingle             ? putValue(index)
+              : attribute(index).ownsEntities()         ? putChild(index, key)
+                                                        : putElement(index, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
     if (flowOut_) unmark(index, key);
     if (!isPassing()) throw;
@@ -105,7 +112,7 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) 
   }
   if (outcome == Outcome::full)
     mark(index, key);
-  else if (flowOut_)
+  else if (flowOut_ && (!key || !flowOut_->changed.empty()))
     unmark(index, key);
   return outcome;
 }
@@ -284,7 +291,7 @@ bool StreamAdapter::continueText() {
 
 // A change of the text under way: the peer drops its part, and the next pass sends the new text.
 bool StreamAdapter::dropText(std::size_t index, void const* key) {
-  if (!flowOut_ || !flowOut_->text || flowOut_->text->index != index) return false;
+  if (!hasTextUnderWay() || flowOut_->text->index != index) return false;
   if (auto const& underWay = flowOut_->text->key; underWay && *underWay != *static_cast<String8 const*>(key))
     return false;
   flowOut_->text.reset();
@@ -307,13 +314,6 @@ void StreamAdapter::mark(std::size_t index, void const* key) {
     flow.changed.emplace(index, a, key);
   if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(index, a, key);
   if (!isPassing()) wantPass();
-}
-
-void StreamAdapter::unmark(std::size_t index, void const* key) {
-  if (!attribute(index).isCollection())
-    flowOut_->unsent.reset(index);
-  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
-    flowOut_->changed.erase(found);
 }
 
 bool StreamAdapter::isMarked(std::size_t index, void const* key) const {

@@ -185,6 +185,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isAttached() const { return isOn_ || isRoot_; }
   bool isSilent() const { return !isOn_ || (flags_ & silencing) != sendEnable; }
   bool isPassing() const { return flags_ & flowOutRunning; }
+  bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
   bool mayWrite() const;
   bool mayWriteText() const;
   FlowOut& newFlowOut() {
