@@ -83,8 +83,17 @@ void writeFields(NyxType const& type, void const* value, NboAttrLog::Out& to) {
   eachField(type, [&](NyxAttr const& a) { a.type.operations.write(a.type, in(value, a), to); });
 }
 
+// Also what stands behind a field that is refused, so that the reader knows where the value ends.
 void readFields(NyxType const& type, void* value, NboAttrLog::In& from) {
-  eachField(type, [&](NyxAttr const& a) { a.type.operations.read(a.type, a.field(value), from); });
+  std::exception_ptr refusal;
+  eachField(type, [&](NyxAttr const& a) {
+    try {
+      a.type.operations.read(a.type, a.field(value), from);
+    } catch (RangeException const&) {
+      if (!refusal) refusal = std::current_exception();
+    }
+  });
+  if (refusal) std::rethrow_exception(refusal);
 }
 
 void printEnumerator(NyxType const& type, void const* value, std::string& to) {

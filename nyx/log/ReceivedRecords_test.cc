@@ -348,13 +348,28 @@ TEST_F(Received, TransfersOfWholeCollections) {
 
 // An element with an enumerator that this end does not know is refused, but it is there.
 TEST_F(Received, TransfersThatNameWhatIsRefused) {
-  constexpr U64 kProfile = 20;
-  auto const group = [](U8 key, U32 alpha) { return open(kProfile, 262, items(key, alpha, U16(5))); };
-  apply({joined("ZezuduZeduded::MmuProfileStatus", items("profile", kProfile)), group(1, 0), group(2, 0),
-         marker(kProfile, 262, kBegin)});
-  EXPECT_NE(refusalOf(group(1, 99)), "");
-  apply({marker(kProfile, 262, kEnd)});
-  EXPECT_EQ(keysOf(*arrivals->entity<ZezuduZeduded::MmuProfileStatus>("profile"), 262), "1");
+  constexpr U64 kProfile = 20, kQueues = 22;
+  apply({joined("ZezuduZeduded::MmuProfileStatus", items("profile", kProfile)),
+         joined("ZezuduZeduded::DedoduvQueueConfig", items("queues", kQueues))});
+  struct {
+    U64 owner;
+    S32 attribute;
+    std::function<Record(U8, U32)> element;
+  } const cases[] = {
+      {kProfile, 262, [](U8 key, U32 alpha) { return open(kProfile, 262, items(key, alpha, U16(5))); }},
+      {kQueues, 260,
+       [](U8 key, U32 alpha) {
+         return open(
+             kQueues, 260,
+             items(U32(0), alpha, U32(0), U16(0), U32(0), U8(0), U32(0), U16(0), U32(0), U16(0), key));
+       }},
+  };
+  for (auto const& [owner, attribute, element] : cases) {
+    apply({element(1, 0), element(2, 0), marker(owner, attribute, kBegin)});
+    EXPECT_EQ(refusalOf(element(1, 99)), "DiraduMmuAlpha");
+    apply({marker(owner, attribute, kEnd)});
+    EXPECT_EQ(keysOf(*log->entity(owner + 1), attribute), "1");
+  }
 }
 
 TEST_F(Received, TheEndOfATransferDeletesInWalkingOrder) {

@@ -17,6 +17,21 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
   if (object) key = collection.type.attribute(collection.keyAttribute)->field(object);
 }
 
+// The same for a value that is refused for something else that it holds.
+std::optional<Value> keyOfRefused(NyxAttr const& collection, In& in) {
+  std::optional<Value> key;
+  collection.type.eachAttribute([&](NyxAttr const& a) {
+    if (!a.isStored()) return;
+    Value field(a.type);
+    try {
+      a.type.operations.read(a.type, field.get(), in);
+      if (std::string_view(a.name) == collection.keyAttribute) key.emplace(field);
+    } catch (RangeException const&) {
+    }
+  });
+  return key;
+}
+
 }  // namespace
 
 // While it lives, the next change of that attribute or element is the one that the peer has told, so it is
@@ -217,7 +232,14 @@ void StreamAdapter::applyElement(std::size_t index, In& in) {
     read(*a.keyType, key.get(), in);
     named(index, key.get());  // though its value may be refused
   }
-  read(a.type, value.get(), in);
+  In again(in.position(), in.position() + in.left(), log_);
+  try {
+    read(a.type, value.get(), in);
+  } catch (RangeException const&) {
+    if (a.kind == AttrKind::values)
+      if (auto const refused = keyOfRefused(a, again)) named(index, refused->get());
+    throw;
+  }
   if (hasOwnKey) readKey(a, value.get(), key);
   void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
   if (a.refersToEntities()) entity_->nyxAccessed();
