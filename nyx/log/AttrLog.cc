@@ -126,7 +126,9 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
 
 // A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
 void AttrLog::claim(StreamAdapter& adapter) {
-  if (std::exchange(adapter.isCopy_, false)) renumber(adapter, lastId_ += 2);
+  if (!std::exchange(adapter.isCopy_, false)) return;
+  renumber(adapter, lastId_ += 2);
+  for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {

@@ -341,6 +341,24 @@ void StreamAdapter::complete(ToldArguments& told) {
   });
 }
 
+// Also those that the peer has told.
+void StreamAdapter::tellReferencesTo(Entity const& entity) {
+  auto const leadsThere = [&](void const* held) { return entityAt(held) == &entity; };
+  for (NyxAttr const* const argument : attributes_.references())
+    if (leadsThere(argument->field(entity_))) tellAgain();
+  for (std::size_t index = 0; index < attributes_.size(); ++index) {
+    NyxAttr const& a = attribute(index);
+    if (!a.refersToEntities() || a.ownsEntities()) continue;
+    if (!a.isCollection()) {
+      if (leadsThere(a.field(entity_))) mark(index, nullptr);
+      continue;
+    }
+    Collection const& all = collection(a);
+    for (auto at = all.first(); at; at = all.behind(at.key))
+      if (leadsThere(at.value)) mark(index, at.key);
+  }
+}
+
 // Tells the peer of the entity once more, and of all that it holds.
 void StreamAdapter::tellAgain() {
   if (isRoot_) return log_->wantRoot(*this);

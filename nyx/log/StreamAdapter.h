@@ -261,6 +261,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
   void tellAgain();
+  void tellReferencesTo(Entity const& entity);
   void bindChild(NyxAttr const& owner, void const* key);
   void remove(std::size_t index, void const* key);
   void apply(Call mutator, void const* const* arguments, std::size_t index, void const* key);
