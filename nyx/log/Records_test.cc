@@ -7,6 +7,7 @@
 #include "nyx/AttrLog.h"
 #include "nyx/Reflection.h"
 #include "nyx/log/RecordTesting.h"
+#include "nyx/log/Testing.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Nyx {
@@ -465,6 +466,26 @@ TEST_F(Written, AChildThatGoesAndIsMadeAgainWhileTheLogIsFull) {
   std::erase_if(children, [](Record const& record) { return std::abs(record.attribute) != 267; });
   EXPECT_EQ(children,
             (Records{open(2, -267, item(U16(1))), created(2, 267, items(U16(1), U8(2), id(*port)))}));
+}
+
+// The same behind the place that a transfer of all children has come to.
+TEST(ASmallLog, ReplacesAChildThatATransferHasPassed) {
+  TwoEnds ends({.capacity = 1});  // one record at a time
+  auto const step = [&] { ends.driver->run(), ends.agent->run(); };
+  Ptr<DedoduvPortConfig> const port = new DedoduvPortConfig(DedoduvPortId(1), 0);
+  auto const tune = [&](SerdesTuningMode mode, U32 postTap) {
+    port->tomahawkTuningIs(mode, 0, 0, false, false, 0, 0, 0, postTap, 0, 0);
+  };
+  for (U32 mode = 1; mode <= 3; ++mode) tune(SerdesTuningMode(mode), 1);
+  SerdesTuningMode const first = (*port->tomahawkTuning().begin()).key;
+  ends.agent->join(port);
+  while (!ends.copyOf(port) || !ends.copyOf(port)->tomahawkTuning(first)) step();
+  port->tomahawkTuningDel(first);
+  while (ends.agent->adapter(*port)->flowOut()->walk) step();
+  ends.driver->run();  // so that the log has room
+  tune(first, 2);
+  ends.drain();
+  EXPECT_EQ(ends.copyOf(port)->tomahawkTuning(first)->postTap(), 2u);
 }
 
 TEST_F(Written, WhatIsUnderWayBeginsAgainWhenItIsFreed) {

@@ -496,10 +496,17 @@ bool StreamAdapter::walk() {
     if (!log_->mayGoOn() && (flowOut_->text || next())) return false;
   }
   putMarker(index, Marker::end);
-  eraseAll(flowOut_->owed, index);
+  settleOwed(index);
   flowOut_->unsent.reset(index);
   flowOut_->walk.reset();
   return log_->mayGoOn();
+}
+
+// The end marker has removed what went before the walk, not what went behind it.
+void StreamAdapter::settleOwed(std::size_t index) {
+  auto const end = flowOut_->owed.lower_bound(ItemAt{index + 1, nullptr});
+  for (auto at = flowOut_->owed.lower_bound(ItemAt{index, nullptr}); at != end;)
+    at = flowOut_->changed.contains(*at) ? std::next(at) : flowOut_->owed.erase(at);
 }
 
 // ---- Leaving the log

@@ -219,6 +219,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool passAttribute(std::size_t index);
   bool beginWalk(std::size_t index);
   bool walk();
+  void settleOwed(std::size_t index);
   bool passChanged(std::size_t index);
 
   // ---- References to other entities
