@@ -127,6 +127,7 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
 // A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
 void AttrLog::claim(StreamAdapter& adapter) {
   if (!std::exchange(adapter.isCopy_, false)) return;
+  claimed_[adapter.entityId_] = &adapter;
   renumber(adapter, lastId_ += 2);
   for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
 }
@@ -156,7 +157,19 @@ StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
   bind(*adapter, flags);
+  if (!claimed_.empty()) replaceClaimed(copy, id);
   return *adapter;
+}
+
+// The peer has brought an entity back whose first copy this end has claimed. The peer's roots refer to the
+// new copy from now on: the arguments of their constructors are the only references that claim() could not
+// tell.
+void AttrLog::replaceClaimed(Entity& copy, U64 id) {
+  auto const claimed = claimed_.extract(id);
+  if (!claimed || !claimed.mapped()->log_) return;
+  for (Entity* const root : entities())
+    if (StreamAdapter& adapter = *this->adapter(*root); adapter.isCopy_ && !root->parent())
+      adapter.replaceArguments(*claimed.mapped()->entity_, copy);
 }
 
 // Takes an entity and all that it owns off the log.

@@ -114,6 +114,7 @@ class AttrLog : public PtrInterface {
     return adapter ? adapter->entity_ : nullptr;
   }
   void claim(StreamAdapter& adapter);
+  void replaceClaimed(Entity& copy, U64 id);
   void renumber(StreamAdapter& adapter, U64 id);
   void bind(StreamAdapter& adapter, U32 flags);
   StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);
@@ -169,6 +170,7 @@ class AttrLog : public PtrInterface {
     U64 factor;
   };
   std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;
+  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> claimed_;  // by the ids that the peer knows
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
   Ptr<StreamAdapter> current_;                                // the last record is for it

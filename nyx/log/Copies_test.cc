@@ -119,6 +119,47 @@ TEST_F(Connected, TheOwnerOfAChildThatBecomesARootMayEnd) {
   EXPECT_EQ(driver.arrivals->entities(), std::list{Ptr<Entity>(copyOf(phy))});
 }
 
+TEST_F(Connected, AChildThatIsReplacedWhileItsOwnerIsOffTheLogIsAnotherOne) {
+  Ptr<Hardware::Phy::Wc40ConfigDir> const owner = new Hardware::Phy::Wc40ConfigDir("owner");
+  Ptr<Wc40ConfigPtrDir> const phys = new Wc40ConfigPtrDir("phys");
+  Ptr<Wc40Config> const old = owner->phyConfigIs("phy", nullptr, "", "", 3);
+  phys->phyConfigIs(old);
+  agent.log->join(owner);
+  agent.log->join(phys);
+  drain();
+  Ptr<Entity> const copy = copyOf(old), keptByTheDriver = copyOf(owner);
+
+  agent.log->leave(owner);
+  drain();
+  owner->phyConfigDel("phy");
+  Ptr<Wc40Config> const present = owner->phyConfigIs("phy", nullptr, "", "", 3);
+  agent.log->join(owner);
+  drain();
+  EXPECT_EQ(copyOf(phys)->phyConfig("phy"), copy);
+  EXPECT_NE(copyOf(present), copy);
+  EXPECT_EQ(copyOf(owner)->phyConfig("phy"), copyOf(present));
+}
+
+// The driver has made a root of its own from the copy of one that had left the log.
+TEST_F(Connected, ARootComesBackThoughItsCopyIsARootOfThePeer) {
+  using Hardware::Phy::DiraduQsfpPlusConfig, Hardware::XcvrController::QsfpPlusControllerConfig;
+  Ptr<QsfpPlusControllerConfig> const controller = new QsfpPlusControllerConfig("controller");
+  auto const pin = DiraduQsfpPlusConfig::noPin;
+  Ptr<DiraduQsfpPlusConfig> const module = new DiraduQsfpPlusConfig("module", controller, pin, pin, pin);
+  agent.log->join(controller);
+  agent.log->join(module);
+  drain();
+  Ptr<QsfpPlusControllerConfig> const drivers = copyOf(controller);
+  agent.log->leave(controller);
+  drain();
+  driver.log->join(drivers);
+  drain();
+  agent.log->join(controller);
+  drain();
+  EXPECT_NE(copyOf(controller), drivers);
+  EXPECT_EQ(copyOf(module)->controllerConfig(), copyOf(controller));
+}
+
 // ---- After a reconnect
 
 // The driver's status of a PHY refers to the agent's configuration of it, whoever connects first.

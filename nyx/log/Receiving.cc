@@ -307,8 +307,10 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   CreatingAgain const again(adapter, told);
   // What this end has made there, but not told yet, is told by its state.
   bool const isUntold = present && !adapter && isMarked(index, key);
-  // A single child under another id has been replaced by one that looks the same.
-  bool const isReplaced = !key && !copy && adapter;
+  // A child that came under another id has been replaced by one that looks the same: a single one, or while
+  // its owner was off the log.
+  StreamAdapter const* const former = present ? present->nyxStreamAdapter(*log_) : nullptr;
+  bool const isReplaced = !copy && former && (former->isOn_ ? !key : former->isCopy_);
   try {
     create();
   } catch (NameInUseException const&) {  // the present child has other arguments
@@ -333,9 +335,21 @@ void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
     apply(a.set, &value, attributes_.index(a.id), nullptr);
 }
 
-// Other peers hear too of what has changed among the arguments of a copy.
 void StreamAdapter::complete(ToldArguments& told) {
-  if (!told.complete(*entity_)) return;
+  if (told.complete(*entity_)) tellOthersAgain();
+}
+
+// References among the arguments of a copy's constructor lead to another copy.
+void StreamAdapter::replaceArguments(Entity const& former, Entity& present) {
+  bool hasChanged = false;
+  for (NyxAttr const* const argument : attributes_.references())
+    if (Ptr<Entity>& held = entityAt(argument->field(entity_)); held == &former)
+      held = &present, hasChanged = true;
+  if (hasChanged) tellOthersAgain();
+}
+
+// Other peers hear too of what has changed among the arguments of a copy.
+void StreamAdapter::tellOthersAgain() {
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
   });
