@@ -30,12 +30,6 @@ TEST(CutThroughOn40GOnly, IsMadeByNameOnly) {
   EXPECT_THROW(CutThroughOn40GOnly::_fwkType()->genericIf(name.get(), false), Nyx::OpNotSupportedException);
 }
 
-template <class T>
-void expectSameTree(Ptr<T> const& original, Ptr<T> const& copy) {
-  ASSERT_TRUE(copy);
-  EXPECT_EQ(treeText(std::vector{copy}, Nyx::placeInTree), treeText(std::vector{original}, Nyx::placeInTree));
-}
-
 TEST(Roots, AreMirroredWithAllBelowThem) {
   Nyx::Testing::TwoEnds ends;
   Ptr<Config> const config = configFactory("sys");
@@ -59,17 +53,17 @@ TEST(Roots, AreMirroredWithAllBelowThem) {
   for (Ptr<Nyx::Entity> const& root : std::initializer_list<Ptr<Nyx::Entity>>{config, status, mount})
     ends.agent->join(root);
   ends.drain();
-  expectSameTree(config, ends.copyOf(config));
-  expectSameTree(status, ends.copyOf(status));
-  expectSameTree(mount, ends.copyOf(mount));
+  EXPECT_EQ(mirroredText(ends.copyOf(config)), mirroredText(config));
+  EXPECT_EQ(mirroredText(ends.copyOf(status)), mirroredText(status));
+  EXPECT_EQ(mirroredText(ends.copyOf(mount)), mirroredText(mount));
 
   ports->portsDel("Ethernet1");
   port->mode40GConfiguredIs(true);
   status->mmuStatusDirIs("another");
   config->featuresDel();
   ends.drain();
-  expectSameTree(config, ends.copyOf(config));
-  expectSameTree(status, ends.copyOf(status));
+  EXPECT_EQ(mirroredText(ends.copyOf(config)), mirroredText(config));
+  EXPECT_EQ(mirroredText(ends.copyOf(status)), mirroredText(status));
 }
 
 // Each text takes several messages, and changes again before the last of them has gone out.

@@ -33,8 +33,7 @@ TEST_F(MirroredStatus, TellsOfPorts) {
   chip->fabricIntfToPeerModIdIs(fabric1, ModId(7));
   chip->fabricIntfToPeerIntfIs(fabric1, Lumo::IntfId("Fabric9"));
   drain();
-  EXPECT_EQ(treeText(std::vector{copyOf(chip)}, Nyx::placeInTree),
-            treeText(std::vector{chip}, Nyx::placeInTree));
+  EXPECT_EQ(mirroredText(copyOf(chip)), mirroredText(chip));
 
   // The counter's reading is no argument of its constructor.
   Counter counter = port->counter(inErrors);

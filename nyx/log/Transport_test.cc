@@ -51,10 +51,6 @@ struct End {
   std::vector<Ptr<Config>> joined;
 };
 
-std::string textOf(Ptr<Config> const& config) {
-  return config ? treeText(std::vector{config}, Nyx::placeInTree) : "nothing";
-}
-
 enum class Kind { socket, pipes };
 
 struct Transport : testing::TestWithParam<Kind> {
@@ -94,7 +90,7 @@ struct Transport : testing::TestWithParam<Kind> {
   }
   void expectAllOf(Ptr<Config> const& said) {
     for (int pumps = 0; a.pump(); ++pumps) ASSERT_LT(pumps, 10);
-    EXPECT_EQ(textOf(a.arrivals->entity<Config>("b")), textOf(said));
+    EXPECT_EQ(mirroredText(a.arrivals->entity<Config>("b")), mirroredText(said));
     EXPECT_FALSE(a.pump());
   }
   // The descriptors of the end a are other files' after that.
@@ -134,8 +130,8 @@ TEST_P(Transport, CarriesMuchBothWaysThroughSmallBuffers) {
   EXPECT_TRUE(b.pump());
   while (serve(a) | serve(b)) {
   }
-  EXPECT_EQ(textOf(b.arrivals->entity<Config>("a")), textOf(fromA));
-  EXPECT_EQ(textOf(a.arrivals->entity<Config>("b")), textOf(fromB));
+  EXPECT_EQ(mirroredText(b.arrivals->entity<Config>("a")), mirroredText(fromA));
+  EXPECT_EQ(mirroredText(a.arrivals->entity<Config>("b")), mirroredText(fromB));
 }
 
 TEST_P(Transport, AppliesWhatThePeerHasSaidBeforeItClosed) {
@@ -254,7 +250,7 @@ int Transport::serveProcess(std::string const& expected, int mostPumps) {
     b.join("b", 100'000);
     b.pump();
     for (int pumps = 0; serve(b, 10'000); ++pumps) {
-      if (textOf(b.arrivals->entity<Config>("a")) == expected) _exit(0);
+      if (mirroredText(b.arrivals->entity<Config>("a")) == expected) _exit(0);
       if (pumps == mostPumps) raise(SIGKILL);
     }
     _exit(1);
@@ -271,13 +267,13 @@ int Transport::serveProcess(std::string const& expected, int mostPumps) {
 
 TEST_P(Transport, ServesTheProcessThatTakesThePlaceOfAKilledOne) {
   Ptr<Config> const config = a.join("a", 1 << 20);
-  EXPECT_EQ(serveProcess(textOf(config), 10), SIGKILL);
+  EXPECT_EQ(serveProcess(mirroredText(config), 10), SIGKILL);
 
   a.close();
   a.log = new Log(a.arrivals);
   a.log->join(config);
   connect();
-  EXPECT_EQ(serveProcess(textOf(config), 1'000'000), 0);
+  EXPECT_EQ(serveProcess(mirroredText(config), 1'000'000), 0);
   EXPECT_EQ(a.arrivals->entities().size(), 1u);
   EXPECT_GT(a.arrivals->entity<Config>("b")->fruName().size(), 100'000u);
 }

@@ -52,4 +52,9 @@ std::string treeText(Entities const& roots, EntityText entityText = identity) {
   return text;
 }
 
+// What an entity and its copy at a peer have in common.
+inline std::string mirroredText(Ptr<Entity> const& root) {
+  return root ? treeText(std::vector{root}, placeInTree) : "nothing";
+}
+
 }  // namespace Nyx
