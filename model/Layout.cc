@@ -27,14 +27,14 @@ size_t lastBreak(std::string_view code, size_t width) {
   return end ? end : code.size();
 }
 
-// What does not fit goes on below, further in.
-std::string wrapped(std::string const& margin, std::string_view code) {
+// What does not fit goes on below, further in unless it is a list.
+std::string wrapped(std::string const& margin, std::string_view code, char const* further = "    ") {
   std::string lines, indent = margin;
   while (indent.size() + code.size() > kWidth) {
     size_t const end = lastBreak(code, kWidth - indent.size());
     lines += indent + std::string(code.substr(0, end)) + '\n';
     code.remove_prefix(std::min(code.find_first_not_of(' ', end), code.size()));
-    indent = margin + "    ";
+    indent = margin + further;
   }
   return code.empty() ? lines : lines + indent + std::string(code) + '\n';
 }
@@ -54,10 +54,12 @@ std::string laidOut(std::string const& margin, std::string_view code) {
     return laidOut(margin, code.substr(remark + 2)) + laidOut(margin, code.substr(0, remark));
 
   size_t const open = plain.find(" { "), close = plain.rfind(" }");
-  if (open < close && close != code.npos)
+  if (open < close && close != code.npos) {
+    std::string_view const body = code.substr(open + 3, close - open - 3);
     return laidOut(margin, code.substr(0, open + 2)) +
-           laidOut(margin + "  ", code.substr(open + 3, close - open - 3)) +
+           (body.ends_with(';') ? laidOut(margin + "  ", body) : wrapped(margin + "  ", body, "")) +
            laidOut(margin, code.substr(close + 1));
+  }
   if (size_t const initializers = plain.find(") : "); initializers != code.npos)
     return wrapped(margin, code.substr(0, initializers + 1)) +
            wrapped(margin + "    ", code.substr(initializers + 2));

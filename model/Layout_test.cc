@@ -35,10 +35,11 @@ TEST(Layout, BreaksLongLinesWhereTheyReadWell) {
        "        egressRegularCpuQReserved_);\n"
        "  }\n"},
       {"enum Reason : U32 { disableReasonNone, disableReasonDown, disableReasonFlap, disableReasonForceDown, "
-       "disableReasonConfigDown };",
+       "disableReasonConfigDown, disableReasonOther };",
        "enum Reason : U32 {\n"
        "  disableReasonNone, disableReasonDown, disableReasonFlap, disableReasonForceDown, "
-       "disableReasonConfigDown\n"
+       "disableReasonConfigDown,\n"
+       "  disableReasonOther\n"
        "};\n"},
       {"  using DedoduvFabricPortConfigCollection = Nyx::RbTreeMap<DedoduvPortId, "
        "Nyx::Owned<DedoduvFabricPortConfig>>;",
