@@ -12,8 +12,6 @@ using Nyx::AttrLog, Nyx::Name, Nyx::Ptr;
 using Nyx::Testing::record, Nyx::Testing::TwoEnds;
 using testing::IsEmpty;
 
-std::string contentsOf(Ptr<Nyx::Entity> const& dir) { return treeText(std::vector{dir}, Nyx::placeInTree); }
-
 // ---- The directory of 10GBASE-T PHYs, which has the descriptors of their MDIO access too
 
 Ptr<MdioOtep::OtepDesc> otepIs(Ptr<Bcm10GBaseTConfigDir> const& dir, Name const& name,
@@ -35,7 +33,7 @@ TEST(Bcm10GBaseTConfigDir, ArrivesWithPhysThatReferToItsDescriptors) {
       ends.agent->join(dir);
       ends.drain();
       Ptr<Bcm10GBaseTConfigDir> const copy = ends.copyOf(dir);
-      EXPECT_EQ(contentsOf(copy), contentsOf(dir));
+      EXPECT_EQ(mirroredText(copy), mirroredText(dir));
       ASSERT_EQ(copy->phyConfig().count(), 2u);
       for (auto const& [name, phy] : copy->phyConfig()) EXPECT_EQ(phy->otepDesc(), copy->otepDesc(name));
     }
@@ -147,7 +145,7 @@ TEST_F(RestartedAgent, FindsThePhysThatHaveNotChanged) {
   EXPECT_EQ(copy(), before);
   EXPECT_EQ(copy()->phyConfig("same"), same);
   EXPECT_NE(copy()->phyConfig("moved"), moved);
-  EXPECT_EQ(contentsOf(copy()), contentsOf(dir));
+  EXPECT_EQ(mirroredText(copy()), mirroredText(dir));
   EXPECT_THAT(atAgent->heard(), IsEmpty());
 }
 
@@ -164,7 +162,7 @@ TEST_F(RestartedAgent, GetsBackWhatTheDriverDoesNotLetGo) {
   drain();
   ASSERT_TRUE(dir->phyConfig("kept"));
   EXPECT_EQ(dir->phyConfig("kept")->lane(), 9);
-  EXPECT_EQ(contentsOf(copy()), contentsOf(dir));
+  EXPECT_EQ(mirroredText(copy()), mirroredText(dir));
 }
 
 }  // namespace
