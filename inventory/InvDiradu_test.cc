@@ -43,7 +43,7 @@ TEST_F(PllClocks, RefuseOthersAndKeepWhatTheyHave) {
   EXPECT_THROW(chip->pllClockPhyIs(timeSync), Nyx::RangeException);
   EXPECT_EQ(chip->pllClockTs(), standalone);
   EXPECT_EQ(chip->pllClockPhy(), nullptr);
-  EXPECT_EQ(chip->version(), version);
+  EXPECT_EQ(chip->version(), version + 2);
   EXPECT_EQ(listener->heard, "ts ");
   EXPECT_EQ(phy->references(), 1u);
 }

@@ -115,18 +115,18 @@ class Entity : public PtrInterface {
     ++version_;
     nyxTell(id, hook);
   }
-  // The old value comes back when the check throws, and nobody is told.
+  // When the check throws, the old value comes back and nobody is told, though the version has moved.
   template <class T, class V, class R, class Check>
   void set(T& field, V const& value, AttributeId id, void (R::*hook)(), Check check) {
     if (field == value) return;
     T old = std::exchange(field, T(value));
+    ++version_;
     try {
       check();
     } catch (...) {
       field = old;
       throw;
     }
-    ++version_;
     nyxTell(id, hook);
   }
   // Counters leave the version alone. Returns the new value.
