@@ -24,11 +24,12 @@ struct Written : testing::Test {
     all();
   }
   Records all() {
-    while (log->run()) {
+    std::string bytes;
+    while (log->run() || log->hasOutput()) {
+      bytes += log->output();
+      log->sent(log->output().size());
     }
-    Records const records = recordsIn(log->output());
-    log->sent(log->output().size());
-    return records;
+    return recordsIn(bytes);
   }
   U64 id(Entity const& entity) const { return log->adapter(entity)->entityId(); }
 
@@ -460,6 +461,7 @@ TEST_F(Written, AChildThatGoesAndIsMadeAgainWhileTheLogIsFull) {
   chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
   join({chip});
   chip->hwRevIs(std::string(300000, 'x'));
+  log->run();
   chip->dedoduvPortConfigDel(DedoduvPortId(1));
   auto const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
   Records children = all();
