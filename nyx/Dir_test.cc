@@ -44,14 +44,14 @@ TEST(Dir, MakesOnlyRoots) {
 // Ends after all objects that were made while the process ran.
 struct LastOfAll {
   ~LastOfAll() {
-    if (dir && strepToValue<Ptr<Entity>>("'sys'") != dir->entities().front()) std::abort();
+    if (dir && strepToValue<Ptr<Entity>>("'last'") != dir->entities().front()) std::abort();
   }
   Ptr<Dir> dir;
 } lastOfAll;
 
 TEST(Dir, WorksToTheEndOfTheProcess) {
   lastOfAll.dir = new Dir;
-  EXPECT_TRUE(lastOfAll.dir->newEntity("Hardware::Diradu::Config", "sys"));
+  EXPECT_TRUE(lastOfAll.dir->newEntity("Hardware::Diradu::Config", "last"));
 }
 
 TEST(Dir, IsFoundByItsOwnThread) {
