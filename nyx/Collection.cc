@@ -21,6 +21,9 @@ struct Tree::Node {
 
   void* key() { return this + 1; }
   void* value(Kind const& kind) { return static_cast<char*>(key()) + sizeOfKey(kind); }
+  static Element element(Node* node, Kind const& kind) {
+    return node ? Element{node->key(), node->value(kind)} : Element{};
+  }
   static std::size_t sizeOfKey(Kind const& kind) { return (kind.key.operations.size + 7) & ~std::size_t(7); }
 };
 
@@ -61,24 +64,23 @@ Tree::Node* Tree::at(Place const& place) const {
   return node && place.isAt(*node) ? node : nullptr;
 }
 
-Collection::Element Tree::element(Node* node) const {
-  return node ? Element{node->key(), node->value(kind())} : Element{};
+void const* Tree::find(Kind const& kind, void const* key) const {
+  Node* const node = at(Place(kind, key));
+  return node ? node->value(kind) : nullptr;
 }
 
-void const* Tree::find(void const* key) const { return element(at(Place(kind(), key))).value; }
-
-Collection::Element Tree::first() const {
-  return element(firstThat([](Node&) { return true; }));
+Collection::Element Tree::first(Kind const& kind) const {
+  return Node::element(firstThat([](Node&) { return true; }), kind);
 }
 
-Collection::Element Tree::from(void const* key) const {
-  Place const place(kind(), key);
-  return element(firstThat([&](Node& n) { return !place.isBehind(n); }));
+Collection::Element Tree::from(Kind const& kind, void const* key) const {
+  Place const place(kind, key);
+  return Node::element(firstThat([&](Node& n) { return !place.isBehind(n); }), kind);
 }
 
-Collection::Element Tree::behind(void const* key) const {
-  Place const place(kind(), key);
-  return element(firstThat([&](Node& n) { return place.isBefore(n); }));
+Collection::Element Tree::behind(Kind const& kind, void const* key) const {
+  Place const place(kind, key);
+  return Node::element(firstThat([&](Node& n) { return place.isBefore(n); }), kind);
 }
 
 // As good as random, for the stamp is another at each insertion. The order of the keys must not show in it,
@@ -89,8 +91,7 @@ U32 Tree::newRank() const {
   return (bits ^ bits >> 32) * kMix >> 32;
 }
 
-void Tree::insert(void const* key, void const* value) {
-  Kind const& kind = this->kind();
+void Tree::insert(Kind const& kind, void const* key, void const* value) {
   Place const place(kind, key);
   if (Node* const present = at(place)) {
     Ptr<Entity> const child = kind.ownsEntities ? entityAt(present->value(kind)) : nullptr;
@@ -123,22 +124,22 @@ void Tree::insert(void const* key, void const* value) {
   ++stamp_;
 }
 
-void Tree::erase(void const* key) {
-  Place const place(kind(), key);
+void Tree::erase(Kind const& kind, void const* key) {
+  Place const place(kind, key);
   Node* const node = at(place);
   if (!node) return;
   Node** link = &root_;
   while (*link != node) link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
   ++stamp_;
-  letGo(link);
+  letGo(kind, link);
 }
 
-void Tree::clear() {
-  while (root_) letGo(&root_);
+void Tree::clear(Kind const& kind) {
+  while (root_) letGo(kind, &root_);
 }
 
 // Puts the two sides of a node into its place. What ends with the element finds the tree without it.
-void Tree::letGo(Node** link) {
+void Tree::letGo(Kind const& kind, Node** link) {
   Node* const node = *link;
   Node* before = node->left;
   Node* behind = node->right;
@@ -152,7 +153,6 @@ void Tree::letGo(Node** link) {
   *link = before ? before : behind;
   --count_;
 
-  Kind const& kind = this->kind();
   if (kind.ownsEntities) orphan(*entityAt(node->value(kind)));
   destroy(kind.value, node->value(kind));
   destroy(kind.key, node->key());

@@ -91,12 +91,9 @@ void checkKey(K const& key) {
 class Tree : public Collection {
  public:
   U32 count() const override { return count_; }
-  void const* find(void const* key) const override;
-  Element first() const override;
-  Element from(void const* key) const override;
-  Element behind(void const* key) const override;
 
  protected:
+  // What the tree holds. Whoever has it says so at each call.
   struct Kind {
     NyxType const& key;
     NyxType const& value;
@@ -105,10 +102,13 @@ class Tree : public Collection {
   };
 
   explicit Tree(U32 stamp) : Collection(stamp) {}
-  virtual Kind const& kind() const = 0;
-  void insert(void const* key, void const* value);  // a present value is replaced
-  void erase(void const* key);
-  void clear();
+  void const* find(Kind const& kind, void const* key) const;
+  Element first(Kind const& kind) const;
+  Element from(Kind const& kind, void const* key) const;
+  Element behind(Kind const& kind, void const* key) const;
+  void insert(Kind const& kind, void const* key, void const* value);  // a present value is replaced
+  void erase(Kind const& kind, void const* key);
+  void clear(Kind const& kind);
 
  private:
   struct Node;
@@ -116,9 +116,8 @@ class Tree : public Collection {
   template <class Test>
   Node* firstThat(Test test) const;
   Node* at(Place const& place) const;
-  Element element(Node* node) const;
   U32 newRank() const;
-  void letGo(Node** link);
+  void letGo(Kind const& kind, Node** link);
 
   U32 count_ = 0;
   Node* root_ = nullptr;
@@ -132,7 +131,7 @@ class Map final : public Tree {
   using Iterator = CollectionIterator<Map>;
 
   Map() : Tree(!isHashed) {}
-  ~Map() override { clear(); }
+  ~Map() override { clear(kKind); }
 
   bool contains(K const& key) const { return find(&key); }
   bool has(K const& key, Value const& value) const {
@@ -146,21 +145,23 @@ class Map final : public Tree {
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
 
+  void const* find(void const* key) const override { return Tree::find(kKind, key); }
+  Element first() const override { return Tree::first(kKind); }
+  Element from(void const* key) const override { return Tree::from(kKind, key); }
+  Element behind(void const* key) const override { return Tree::behind(kKind, key); }
+
   // For the mutators of the entity that has the collection.
   void insert(K const& key, Value const& value) {
     checkKey(key);
     if constexpr (std::is_same_v<V, Value>)
-      Tree::insert(&key, &value);
+      Tree::insert(kKind, &key, &value);
     else
-      Tree::insert(&key, valueAddress(Reference(value)));
+      Tree::insert(kKind, &key, valueAddress(Reference(value)));
   }
-  void erase(K const& key) { Tree::erase(&key); }
+  void erase(K const& key) { Tree::erase(kKind, &key); }
 
  private:
-  Kind const& kind() const override {
-    static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};
-    return kKind;
-  }
+  static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};
 };
 
 template <class K, class V>

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <memory_resource>
 #include <new>
 #include <span>
 #include <string>
@@ -303,7 +304,7 @@ class Value {
 // Several values, and their addresses as functions without types take them. Both move when one is added.
 class Values {
  public:
-  Values() { all_.reserve(16); }
+  Values() { all_.reserve(kFew), addresses_.reserve(kFew); }
   Value& add(NyxType const& type) { return all_.emplace_back(type); }
   Value& add(Value const& value) { return all_.emplace_back(value); }
   Value& operator[](std::size_t i) { return all_[i]; }
@@ -313,14 +314,16 @@ class Values {
   auto end() const { return all_.end(); }
   operator void const* const*() const {
     addresses_.clear();
-    addresses_.reserve(all_.size());
     for (Value const& value : all_) addresses_.push_back(value.get());
     return addresses_.data();
   }
 
  private:
-  std::vector<Value> all_;
-  mutable std::vector<void const*> addresses_;
+  static constexpr std::size_t kFew = 16;  // need no memory of their own
+  alignas(Value) std::byte near_[kFew * (sizeof(Value) + sizeof(void*))];
+  std::pmr::monotonic_buffer_resource memory_{near_, sizeof near_};
+  std::pmr::vector<Value> all_{&memory_};
+  mutable std::pmr::vector<void const*> addresses_ = std::pmr::vector<void const*>(&memory_);
 };
 
 // Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.

@@ -18,7 +18,7 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
   std::vector<Ptr<Entity>> const roots = brought();
-  for (auto const& [id, adapter] : adapters_) adapter->end();
+  adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
   out_->log_ = nullptr;
   if (!arrivals_) return;
   Arrivals::in(*arrivals_).disconnect(*this);
@@ -28,8 +28,10 @@ AttrLog::~AttrLog() {
 // The roots that the peer has joined, in the order of their coming.
 std::vector<Ptr<Entity>> AttrLog::brought() const {
   std::map<U64, Ptr<Entity>> all;
-  for (auto const& [id, adapter] : adapters_)
-    if (adapter->isOn_ && adapter->isCopy_ && !adapter->entity_->parent()) all[id] = adapter->entity_;
+  adapters_.each([&](StreamAdapter const& adapter) {
+    if (adapter.isOn_ && adapter.isCopy_ && !adapter.entity_->parent())
+      all[adapter.entityId_] = adapter.entity_;
+  });
   std::vector<Ptr<Entity>> roots;
   for (auto const& [id, root] : all) roots.push_back(root);
   return roots;
@@ -44,19 +46,15 @@ void AttrLog::giveUp() {
 
 // ---- Entities on the log
 
-AttrLog::IdHash::IdHash() {
-  static std::uint64_t const secret = std::random_device()() * 0x9e3779b97f4a7c15u;
-  factor = secret | 1;
+// It begins like the golden ratio, which spreads ids that follow one another. What comes behind is random.
+U64 AdapterTable::factorOfProcess() {
+  static U64 const factor = 0x9e3779b97f4a7c15 ^ U64(std::random_device()()) << 8;
+  return factor;
 }
 
 StreamAdapter* AttrLog::adapter(Entity const& entity) const {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
   return adapter && adapter->isOn_ ? adapter : nullptr;
-}
-
-StreamAdapter* AttrLog::known(U64 id) const {
-  auto const found = adapters_.find(id);
-  return found == adapters_.end() ? nullptr : found->second.get();
 }
 
 Entity* AttrLog::entity(U64 id) const {
@@ -66,8 +64,9 @@ Entity* AttrLog::entity(U64 id) const {
 
 std::vector<Entity*> AttrLog::entities() const {
   std::vector<Entity*> all;
-  for (auto const& [id, adapter] : adapters_)
-    if (adapter->isOn_) all.push_back(adapter->entity_);
+  adapters_.each([&](StreamAdapter const& adapter) {
+    if (adapter.isOn_) all.push_back(adapter.entity_);
+  });
   std::sort(all.begin(), all.end(),
             [this](Entity* a, Entity* b) { return adapter(*a)->entityId_ < adapter(*b)->entityId_; });
   return all;
@@ -88,14 +87,11 @@ StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
 }
 
 StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
-  auto const [at, isNew] = adapters_.try_emplace(id);
-  if (!isNew) {
-    release(*at->second);
-    return newAdapter(entity, id);
-  }
-  at->second = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
+  if (StreamAdapter* const other = known(id)) release(*other);
+  Ptr<StreamAdapter> const adapter = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
+  adapters_.insert(id, adapter);
   noteMany(entity);
-  return *at->second;
+  return *adapter;
 }
 
 // Past a few logs, an entity is found faster in a table of each log than in its own list.
@@ -136,7 +132,7 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   Ptr<StreamAdapter> const kept(&adapter);
   if (StreamAdapter* const other = known(id)) release(*other);
   adapters_.erase(std::exchange(adapter.entityId_, id));
-  adapters_[id] = kept;
+  adapters_.insert(id, kept);
   adapter.flowIn_.reset();
   adapter.tellReferrers(true);
 }

@@ -10,7 +10,7 @@
 #include <unordered_map>
 
 #include "nyx/Dir.h"
-#include "nyx/log/StreamAdapter.h"
+#include "nyx/log/AdapterTable.h"
 
 namespace Nyx {
 
@@ -108,7 +108,8 @@ class AttrLog : public PtrInterface {
   // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
   // and any other is waited for (none).
   std::optional<U64> idOf(Entity const* entity) const;
-  StreamAdapter* known(U64 id) const;  // also when its entity is not on the log any more
+  // Also when its entity is not on the log any more.
+  StreamAdapter* known(U64 id) const { return adapters_.find(id); }
   Entity* copy(U64 id) const {
     StreamAdapter const* const adapter = known(id);
     return adapter ? adapter->entity_ : nullptr;
@@ -163,14 +164,8 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   AttrLog* peer_ = nullptr;  // in the same process
 
-  // The peer chooses its ids, so it must not foresee which of them meet in the table.
-  struct IdHash {
-    IdHash();
-    std::size_t operator()(U64 id) const { return id * factor >> 32; }
-    U64 factor;
-  };
-  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;
-  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> claimed_;  // by the ids that the peer knows
+  AdapterTable adapters_;
+  std::map<U64, Ptr<StreamAdapter>> claimed_;  // by the ids that the peer knows
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
   Ptr<StreamAdapter> current_;                                // the last record is for it
