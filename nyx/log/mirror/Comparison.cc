@@ -53,7 +53,12 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
   bool const isLost = (original && mine == kNone) || (copy && theirs == kNone);
   hasLost_ |= isLost;
   if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
-  if (mine != theirs) throw Failure{place + " is " + mine + " and has arrived as " + theirs};
+  if (mine != theirs) {
+    Failure const failure{place + " is " + mine + " and has arrived as " + theirs};
+    if (!isLost) throw failure;
+    lost_ = failure;
+    return true;
+  }
   if (a.ownsEntities() && original) compare(*original->as<Entity>(), *copy->as<Entity>());
   return true;
 }
@@ -81,6 +86,7 @@ void Comparison::findLeftWork(Entity const& entity, int side, bool mayWait) cons
 
 void Comparison::findLeftEntities() const {
   if (hasWaiting_) return;  // the peer keeps what it had in place of what waits
+  if (lost_) throw *lost_;
   for (int side = 0; side < 2; ++side) {
     AttrLog const& log = *link_.ends[side].log;
     for (Entity const* const entity : log.entities())

@@ -37,6 +37,8 @@ class Comparison {
   int side_ = 0;            // that holds the originals
   std::set<U64> compared_;  // ids as the first end has them
   bool hasWaiting_ = false, hasLost_ = false;
+  // An end still has what is in no tree of the other any more. That is none while its successor waits.
+  std::optional<Failure> lost_;
 };
 
 }  // namespace Nyx::Mirror
