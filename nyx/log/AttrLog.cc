@@ -123,7 +123,6 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
 // A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
 void AttrLog::claim(StreamAdapter& adapter) {
   if (!std::exchange(adapter.isCopy_, false)) return;
-  claimed_[adapter.entityId_] = &adapter;
   renumber(adapter, lastId_ += 2);
   for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
 }
@@ -153,19 +152,7 @@ StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
   bind(*adapter, flags);
-  if (!claimed_.empty()) replaceClaimed(copy, id);
   return *adapter;
-}
-
-// The peer has brought an entity back whose first copy this end has claimed. The peer's roots refer to the
-// new copy from now on: the arguments of their constructors are the only references that claim() could not
-// tell.
-void AttrLog::replaceClaimed(Entity& copy, U64 id) {
-  auto const claimed = claimed_.extract(id);
-  if (!claimed || !claimed.mapped()->log_) return;
-  for (Entity* const root : entities())
-    if (StreamAdapter& adapter = *this->adapter(*root); adapter.isCopy_ && !root->parent())
-      adapter.replaceArguments(*claimed.mapped()->entity_, copy);
 }
 
 // Takes an entity and all that it owns off the log.
@@ -301,7 +288,8 @@ bool AttrLog::sendRoot() {
   }
   StreamAdapter& adapter = *root.coming;
   adapter.isComing_ = false;
-  if (!adapter.isRoot_ || !adapter.knowsArguments(adapter, StreamAdapter::kCreation, nullptr)) return true;
+  if (!adapter.isAttached() || !adapter.knowsArguments(adapter, StreamAdapter::kCreation, nullptr))
+    return true;
   if (!adapter.isOn_) bind(adapter, rootFlags() | adapter.flags_);
   adapter.doSerializeOrphan();
   return true;
@@ -316,7 +304,7 @@ U32 AttrLog::rootFlags() const {
 
 // The names of the type and of those that it derives from let an older peer make what it knows of the entity.
 void StreamAdapter::doSerializeOrphan() {
-  if (!isRoot_ || !isOn_) return;
+  if (!isOn_ || entity_->parent()) return;
   Out& out = log_->out();
   NyxType const& type = *entity_->fwkType();
   std::vector<std::string> names;
@@ -332,7 +320,7 @@ void StreamAdapter::doSerializeOrphan() {
   });
   out.put(entityId_);
   out.end();
-  doThis();
+  if (isRoot_) doThis();
 }
 
 // ---- Passes
@@ -457,6 +445,11 @@ void AttrLog::arrive(NyxType const& type, In& in) {
                      [&](NyxType const& t, void* value) { t.operations.read(t, value, in); });
   if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
   U64 const id = in.nextEntityId();
+  // What this end has joined may get other references among its arguments.
+  StreamAdapter* const own = known(id);
+  if (own && !own->isCopy_ && own->entity_->fwkType() == &type && told.fitCopy(*own->entity_))
+    return own->complete(told);
+
   Arrivals& arrivals = Arrivals::in(*arrivals_);
   Ptr<Entity> copy = returning(id, type, told, true);
   if (copy) known(id)->complete(told);

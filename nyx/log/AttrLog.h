@@ -115,7 +115,6 @@ class AttrLog : public PtrInterface {
     return adapter ? adapter->entity_ : nullptr;
   }
   void claim(StreamAdapter& adapter);
-  void replaceClaimed(Entity& copy, U64 id);
   void renumber(StreamAdapter& adapter, U64 id);
   void bind(StreamAdapter& adapter, U32 flags);
   StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);
@@ -165,7 +164,6 @@ class AttrLog : public PtrInterface {
   AttrLog* peer_ = nullptr;  // in the same process
 
   AdapterTable adapters_;
-  std::map<U64, Ptr<StreamAdapter>> claimed_;  // by the ids that the peer knows
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
   Ptr<StreamAdapter> current_;                                // the last record is for it

@@ -140,8 +140,8 @@ TEST_F(Connected, AChildThatIsReplacedWhileItsOwnerIsOffTheLogIsAnotherOne) {
   EXPECT_EQ(copyOf(owner)->phyConfig("phy"), copyOf(present));
 }
 
-// The driver has made a root of its own from the copy of one that had left the log.
-TEST_F(Connected, ARootComesBackThoughItsCopyIsARootOfThePeer) {
+// The driver makes a root of its own from the copy of one that has left the log.
+TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   using Hardware::Phy::DiraduQsfpPlusConfig, Hardware::XcvrController::QsfpPlusControllerConfig;
   Ptr<QsfpPlusControllerConfig> const controller = new QsfpPlusControllerConfig("controller");
   auto const pin = DiraduQsfpPlusConfig::noPin;
@@ -157,7 +157,8 @@ TEST_F(Connected, ARootComesBackThoughItsCopyIsARootOfThePeer) {
   agent.log->join(controller);
   drain();
   EXPECT_NE(copyOf(controller), drivers);
-  EXPECT_EQ(copyOf(module)->controllerConfig(), copyOf(controller));
+  EXPECT_EQ(copyOf(module)->controllerConfig(), drivers);
+  EXPECT_EQ(module->controllerConfig(), copyOf(drivers));
 }
 
 // ---- After a reconnect

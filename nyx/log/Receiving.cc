@@ -335,21 +335,9 @@ void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
     apply(a.set, &value, attributes_.index(a.id), nullptr);
 }
 
-void StreamAdapter::complete(ToldArguments& told) {
-  if (told.complete(*entity_)) tellOthersAgain();
-}
-
-// References among the arguments of a copy's constructor lead to another copy.
-void StreamAdapter::replaceArguments(Entity const& former, Entity& present) {
-  bool hasChanged = false;
-  for (NyxAttr const* const argument : attributes_.references())
-    if (Ptr<Entity>& held = entityAt(argument->field(entity_)); held == &former)
-      held = &present, hasChanged = true;
-  if (hasChanged) tellOthersAgain();
-}
-
 // Other peers hear too of what has changed among the arguments of a copy.
-void StreamAdapter::tellOthersAgain() {
+void StreamAdapter::complete(ToldArguments& told) {
+  if (!told.complete(*entity_)) return;
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
   });
@@ -373,12 +361,13 @@ void StreamAdapter::tellReferencesTo(Entity const& entity) {
   }
 }
 
-// Tells the peer of the entity once more, and of all that it holds.
+// Tells the peer of the entity once more.
 void StreamAdapter::tellAgain() {
-  if (isRoot_) return log_->wantRoot(*this);
-  StreamAdapter* const owner = isOn_ && entity_->parent() ? log_->adapter(*entity_->parent()) : nullptr;
-  if (!owner) return;
-  owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
+  if (!isAttached()) return;
+  Entity* const parent = entity_->parent();
+  if (!parent) return log_->wantRoot(*this);
+  if (StreamAdapter* const owner = log_->adapter(*parent))
+    owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
 }
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.

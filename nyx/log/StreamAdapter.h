@@ -261,8 +261,6 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void markWhole(std::size_t index);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
-  void replaceArguments(Entity const& former, Entity& present);
-  void tellOthersAgain();
   void tellAgain();
   void tellReferencesTo(Entity const& entity);
   void bindChild(NyxAttr const& owner, void const* key);
