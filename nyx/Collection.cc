@@ -21,8 +21,8 @@ struct Tree::Node {
 
   void* key() { return this + 1; }
   void* value(Kind const& kind) { return static_cast<char*>(key()) + sizeOfKey(kind); }
-  static Element element(Node* node, Kind const& kind) {
-    return node ? Element{node->key(), node->value(kind)} : Element{};
+  static Element element(Node** link, Kind const& kind) {
+    return link ? Element{(*link)->key(), (*link)->value(kind)} : Element{};
   }
   static std::size_t sizeOfKey(Kind const& kind) { return (kind.key.operations.size + 7) & ~std::size_t(7); }
 };
@@ -47,26 +47,26 @@ struct Tree::Place {
   }
 };
 
-// The first node that a test holds for, which then holds for all behind it.
+// The link to the first node that a test holds for, which then holds for all behind it. Null without one.
 template <class Test>
-Tree::Node* Tree::firstThat(Test test) const {
-  Node* found = nullptr;
-  for (Node* node = root_; node;) {
-    bool const isFound = test(*node);
-    if (isFound) found = node;
-    node = isFound ? node->left : node->right;
+Tree::Node** Tree::firstThat(Test test) const {
+  Node** found = nullptr;
+  for (Node** link = const_cast<Node**>(&root_); *link;) {
+    bool const isFound = test(**link);
+    if (isFound) found = link;
+    link = isFound ? &(*link)->left : &(*link)->right;
   }
   return found;
 }
 
-Tree::Node* Tree::at(Place const& place) const {
-  Node* const node = firstThat([&](Node& n) { return !place.isBehind(n); });
-  return node && place.isAt(*node) ? node : nullptr;
+Tree::Node** Tree::at(Place const& place) const {
+  Node** const link = firstThat([&](Node& n) { return !place.isBehind(n); });
+  return link && place.isAt(**link) ? link : nullptr;
 }
 
 void const* Tree::find(Kind const& kind, void const* key) const {
-  Node* const node = at(Place(kind, key));
-  return node ? node->value(kind) : nullptr;
+  Node** const link = at(Place(kind, key));
+  return link ? (*link)->value(kind) : nullptr;
 }
 
 Collection::Element Tree::first(Kind const& kind) const {
@@ -93,9 +93,10 @@ U32 Tree::newRank() const {
 
 void Tree::insert(Kind const& kind, void const* key, void const* value) {
   Place const place(kind, key);
-  if (Node* const present = at(place)) {
-    Ptr<Entity> const child = kind.ownsEntities ? entityAt(present->value(kind)) : nullptr;
-    kind.value.operations.assign(present->value(kind), value);
+  if (Node** const present = at(place)) {
+    void* const held = (*present)->value(kind);
+    Ptr<Entity> const child = kind.ownsEntities ? entityAt(held) : nullptr;
+    kind.value.operations.assign(held, value);
     if (child) orphan(*child);
     return;
   }
@@ -125,11 +126,8 @@ void Tree::insert(Kind const& kind, void const* key, void const* value) {
 }
 
 void Tree::erase(Kind const& kind, void const* key) {
-  Place const place(kind, key);
-  Node* const node = at(place);
-  if (!node) return;
-  Node** link = &root_;
-  while (*link != node) link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
+  Node** const link = at(Place(kind, key));
+  if (!link) return;
   ++stamp_;
   letGo(kind, link);
 }

@@ -114,8 +114,8 @@ class Tree : public Collection {
   struct Node;
   struct Place;
   template <class Test>
-  Node* firstThat(Test test) const;
-  Node* at(Place const& place) const;
+  Node** firstThat(Test test) const;
+  Node** at(Place const& place) const;
   U32 newRank() const;
   void letGo(Kind const& kind, Node** link);
 
@@ -158,7 +158,13 @@ class Map final : public Tree {
     else
       Tree::insert(kKind, &key, valueAddress(Reference(value)));
   }
-  void erase(K const& key) { Tree::erase(kKind, &key); }
+  std::optional<Value> take(K const& key) {
+    void const* const found = find(&key);
+    if (!found) return {};
+    Value const value(Passed<Value>::argument(found));
+    Tree::erase(kKind, &key);
+    return value;
+  }
 
  private:
   static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};

@@ -57,7 +57,7 @@ std::vector<int> keysMetWhileChanging(C& map) {
   int next = 1000;
   for (auto at = map.begin(); at; ++at) {
     if (at.key() < 100) met.push_back(at.key());
-    if (at.key() % 2) map.erase(at.key());
+    if (at.key() % 2) map.take(at.key());
     for (int i = 0; i < 100 && next < 20'000; ++i) map.insert(next++, 0);
   }
   return met;
@@ -83,7 +83,7 @@ TEST(RbTreeMap, FindsWhatAStandardMapFindsAfterAnyChanges) {
       map.insert(key, expected[key]);
     } else {
       expected.erase(key);
-      map.erase(key);
+      map.take(key);
     }
     int const other = random() % 500;
     auto const next = expected.lower_bound(other);
@@ -108,9 +108,9 @@ TEST(Collection, TheStampMovesWithInsertionsAndRemovalsOnly) {
   U32 const inserted = map.stamp();
   EXPECT_NE(inserted, 1u);
   map.insert(5, 7);
-  map.erase(6);
+  map.take(6);
   EXPECT_EQ(map.stamp(), inserted);
-  map.erase(5);
+  map.take(5);
   EXPECT_NE(map.stamp(), inserted);
 }
 
@@ -131,7 +131,7 @@ TEST(Collection, NaNIsNoKey) {
   map.insert(1.5, 7);
   EXPECT_FALSE(map.contains(nan));
   EXPECT_EQ(map.value(nan), 0);
-  map.erase(nan);
+  map.take(nan);
   EXPECT_THROW(map.insert(nan, 8), RangeException);
   EXPECT_THAT(keys(map), ElementsAre(1.5));
 }

@@ -32,12 +32,11 @@ void setElement(E& entity, Map<K, V, isHashed>& map, N E::*notify, std::type_ide
 template <class E, class N, class K, class V, bool isHashed>
 typename Held<V>::Type deleteElement(E& entity, Map<K, V, isHashed>& map, N E::*notify,
                                      std::type_identity_t<K> key) {
-  if (!map.contains(key)) return {};
-  typename Held<V>::Type const removed = map.value(key);
-  map.erase(key);
+  auto const removed = map.take(key);
+  if (!removed) return {};
   entity.nyxChanged();
   (entity.*notify)(key);
-  return removed;
+  return *removed;
 }
 
 // Empties a collection by the mutator that removes the element at an iterator.
