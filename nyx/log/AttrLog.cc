@@ -372,8 +372,7 @@ bool AttrLog::advance() {
   } const running{*this};
 
   bool hasMoved = applyAll();
-  while (!isOver() && !(roots_.empty() && wanted_.empty()) && hasRoom() && (sendRoot() || runPass()))
-    hasMoved = true;
+  while (!isOver() && isBehind() && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
   return hasMoved;
 }
 

@@ -58,7 +58,7 @@ class AttrLog : public PtrInterface {
   // hasOutput() as soon as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
-  bool hasOutput() const { return out_->records().size(); }
+  bool hasOutput() const { return !isBroken_ && (output().size() || isBehind()); }
 
   // ---- Any other transport
 
@@ -142,6 +142,7 @@ class AttrLog : public PtrInterface {
 
   // ---- Moving on, while run() or pump() holds the log
 
+  bool isBehind() const { return !roots_.empty() || !wanted_.empty(); }  // run() has something to write
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up

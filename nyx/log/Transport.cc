@@ -78,7 +78,7 @@ bool AttrLog::pump(int in, int out) {
 
 // False when nobody reads any more.
 bool AttrLog::flush(int descriptor) {
-  while (!isOver() && hasOutput()) {
+  while (!isOver() && output().size()) {
     Moved const put = moved(write(descriptor, output()));
     if (!put.isOpen) return false;
     if (!put.bytes) break;

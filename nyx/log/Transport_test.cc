@@ -123,6 +123,18 @@ bool serve(End& end, int timeout = 0) {
   return true;
 }
 
+TEST_P(Transport, AsksToBePumpedAfterRootsHaveComeOrGone) {
+  Ptr<Config> const config = a.join("a", 1);
+  while (serve(a) | serve(b)) {
+  }
+  EXPECT_TRUE(b.arrivals->entity<Config>("a"));
+
+  a.log->leave(config);
+  while (serve(a) | serve(b)) {
+  }
+  EXPECT_FALSE(b.arrivals->entity<Config>("a"));
+}
+
 TEST_P(Transport, CarriesMuchBothWaysThroughSmallBuffers) {
   bufferIs(4096);
   Ptr<Config> const fromA = a.join("a", 1 << 20), fromB = b.join("b", 1 << 20);
