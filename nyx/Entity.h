@@ -182,8 +182,10 @@ class Entity::NotifieeConst : public PtrInterface {
   virtual void hasNotificationActiveIs(bool active);
   virtual Name name() const;  // of the notifier
 
-  virtual void onZeroReferences() {}                    // the notifier has lost its last reference
-  virtual void onNotificationException(AttributeId) {}  // the hook for that attribute has thrown
+  virtual void onZeroReferences() {}  // the notifier has lost its last reference
+  // The hook for that attribute has thrown std::current_exception(). What is thrown here ends the
+  // notification and reaches whoever has made the change.
+  virtual void onNotificationException(AttributeId) {}
 
   // Called for no reactor of an application.
   virtual void onParent() {}

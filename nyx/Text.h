@@ -97,6 +97,7 @@ T sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end,
   return value;
 }
 
+// A whole number that is too large for a plain integer, such as a U16, keeps its low bits.
 template <Printable T>
 T strepToValue(String8 const& text, T* = nullptr) {
   T value{};
