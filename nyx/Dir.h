@@ -37,6 +37,11 @@ class Dir : public Entity {
     return {};
   }
 
+  // Calls f with each one of that name, in the order in which they came.
+  template <class F>
+  void eachNamed(Name const& name, F&& f) const {
+    for (auto [at, end] = byName_.equal_range(name); at != end; ++at) f(at->second);
+  }
   // The first of that name, whatever it is; null when there is none.
   Ptr<Entity> entry(Name const& name) const { return entity<Entity>(name); }
 

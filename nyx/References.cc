@@ -70,10 +70,9 @@ void parse(NyxType const& type, void* value, TextReader& from) {
   std::vector<Step> const way = steps(from);
   Entity* found = nullptr;
   for (Dir* dir : Dir::ofThisThread())
-    for (Ptr<Entity> const& entity : dir->entities())
-      if (entity->name() == root)
-        if (Entity* end = follow(entity.get(), way); end && (!found || !found->fwkType()->isA(type)))
-          found = end;
+    dir->eachNamed(root, [&](Entity* entity) {
+      if (Entity* end = follow(entity, way); end && (!found || !found->fwkType()->isA(type))) found = end;
+    });
   if (found && !found->fwkType()->isA(type))
     throwRangeException("cannot convert " + found->fullName().str() + " of type " +
                         found->fwkType()->fullName() + " to " + type.fullName());

@@ -116,6 +116,7 @@ String8 valueToStrep(P const& entity) {
   return entity ? entity->fullName() : "None";
 }
 
+// Null for a text that leads nowhere.
 template <EntityPtr P>
 P strepToValue(String8 const& text, P* = nullptr) {
   Reference<typename P::element_type> entity;
