@@ -26,6 +26,7 @@
 //   onX(key)   for an element that has come, changed or gone: x(key) tells which
 //
 // The function that makes a change calls them before it returns. Setting what is there already is no change.
+// A new reactor hears of what changes from then on; what its entity holds already, it has to look at itself.
 // What an owned entity holds is told to its own reactors, not to those of its parent. An exception goes to
 // onNotificationException() of the reactor that has thrown it, not to the caller who has made the change.
 //

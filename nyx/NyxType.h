@@ -153,7 +153,7 @@ class NyxType {
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);
-  // An entity of a root type, made from its name alone. The directory that it is for takes it in by itself.
+  // An entity of a root type, made from its name alone. Dir::newEntity() also puts it into the directory.
   Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
   // An entity from a record that has its name and constructor arguments.
   Ptr<Entity> newEntity(NboAttrLog::In& in) const;
@@ -162,7 +162,8 @@ class NyxType {
                       Ptr<NboAttrLog::Out> const& out) const;
 
   // Views. From a value's address (null: the default value), from its text form, from a List of constructor
-  // arguments (of values, and of entities that have a factory), and of an object as one of this type.
+  // arguments (of values, and of entities that have a factory), and of an object as one of this type. The
+  // text of an entity that is not there gives the view of none.
   Ptr<GenericIf> genericIf(void const* value, bool isConst) const;
   Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
   Ptr<GenericIf> genericIf(char const* text, bool isConst) const;
