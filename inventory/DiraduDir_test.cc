@@ -35,9 +35,9 @@ TEST_F(DiraduInventory, KeepsAPhyThatIsCreatedAgainOtherwise) {
       {new Gpo("gpo"), 6, Phy::intL,
        "_reset has a different value of 'gpo' than the current value of 'gpo' "},
   };
-  for (auto const& [reset, preEmphasis, irqPin, refusal] : cases)
-    EXPECT_THAT([&] { phyIs(reset, preEmphasis, irqPin); },
-                testing::ThrowsMessage<Nyx::NameInUseException>(testing::HasSubstr(refusal)));
+  for (auto const& other : cases)
+    EXPECT_THAT([&] { phyIs(other.reset, other.preEmphasis, other.irqPin); },
+                testing::ThrowsMessage<Nyx::NameInUseException>(testing::HasSubstr(other.refusal)));
   EXPECT_EQ(phyIs(gpo, 6, Phy::intL), phy);
 }
 

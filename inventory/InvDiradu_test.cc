@@ -100,8 +100,9 @@ TEST_F(PllClocks, RefuseOthersAndKeepWhatTheyHave) {
       {&Dedoduv::pllClockPhyIs, timeSync, "pllClockPhy with pllRole 0 not allowed"},
       {&Dedoduv::pllClockPhyIs, standalone, "pllClockPhy with pllRole 1 not allowed"},
   };
-  for (auto const& [set, clock, refusal] : cases) {
-    EXPECT_THAT([&] { (*chip.*set)(clock); }, testing::ThrowsMessage<Nyx::RangeException>(refusal));
+  for (auto const& wrong : cases) {
+    EXPECT_THAT([&] { (*chip.*wrong.set)(wrong.clock); },
+                testing::ThrowsMessage<Nyx::RangeException>(wrong.refusal));
     EXPECT_EQ(chip->pllClockTs(), standalone);
     EXPECT_EQ(chip->pllClockPhy(), nullptr);
   }
