@@ -4,9 +4,11 @@
 #include <cctype>
 #include <map>
 #include <set>
+#include <sstream>
 #include <string_view>
 #include <utility>
 
+#include "Cpp.h"
 #include "Expressions.h"
 #include "Names.h"
 
@@ -52,6 +54,29 @@ bool isHashed(Type const& type) {
   return type.kind == Type::Kind::value ? findMember(type, "hash") != nullptr : type.name != "double";
 }
 
+// The names that a member takes in its C++ class.
+std::vector<std::string> namesInClass(Member const& m) {
+  bool const isCollection = m.isCollection(),
+             isAssigned = m.isChangeable() || (m.isStored() && m.owner->open);
+  struct {
+    bool has;
+    char const* end;
+  } const all[] = {
+      {true, ""},
+      {m.isStored(), "_"},
+      {isAssigned, "Is"},
+      {isCollection || m.ownsEntities(), "Del"},
+      {isCollection, "DelAll"},
+      {isCollection, "Notify"},
+      {m.isCounter(), "Inc"},
+      {m.isCounter() && m.kind != Kind::counter, "Dec"},
+  };
+  std::vector<std::string> names;
+  for (auto const& name : all)
+    if (name.has) names.push_back(m.name + name.end);
+  return names;
+}
+
 class Checker {
  public:
   explicit Checker(std::vector<File> files) : names_(model_.builtins) {
@@ -62,6 +87,7 @@ class Checker {
 
   Model check() {
     for (File& file : model_.files) addNames(file);
+    for (Type* type : types_) checkTypeName(*type);
     for (Type* type : types_) resolveBase(*type);
     for (Type* type : types_) checkBase(*type);
     for (Type* type : types_) type->isBase = bases_.count(type) > 0;
@@ -98,6 +124,20 @@ class Checker {
                    " already, expected another name");
       }
     }
+  }
+
+  void checkTypeName(Type const& type) const {
+    std::string const problem = "'" + type.name + "' is ", end = ", expected another name";
+    if (!std::isupper(type.name[0]))
+      fail(type, type.line, problem + "no name of a type, expected a capital letter first");
+    if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
+    auto const enumeration = enumerations_.find(type.nameSpace + "::" + type.name);
+    if (!type.enclosing && enumeration != enumerations_.end())
+      fail(type, type.line, problem + "an enumerator of " + enumeration->second->name + " already" + end);
+    if (type.enclosing && type.enclosing->name == type.name)
+      fail(type, type.line, problem + "the name of its class" + end);
+    std::istringstream nameSpaces(type.nameSpace);
+    for (std::string word; std::getline(nameSpaces, word, ':');) checkWord(type, type.line, word);
   }
 
   static void checkWord(Type const& type, int line, std::string const& name) {
@@ -171,20 +211,35 @@ class Checker {
   }
 
   void checkMemberNames(Type const& type) {
-    for (Member const& member : type.members) {
-      checkWord(type, member.line, member.name);
-      if (!std::islower(member.name[0]))
-        fail(type, member.line,
-             "'" + member.name + "' is no name of a member, expected a small letter first");
-      if (member.name.starts_with("nyx") || member.name.starts_with("fwk"))
-        fail(type, member.line,
-             "'" + member.name + "' begins like the framework's own names, expected another name");
-      Member const* first = findMember(type, member.name);
-      if (first == &member && type.base) first = findMember(*type.base, member.name);
-      if (first && first != &member)
-        fail(
-            type, member.line,
-            "'" + member.name + "' is a member of " + first->owner->name + " already, expected another name");
+    std::map<std::string, Type const*> owners;
+    for (Type const* level : lineage(type)) {
+      auto take = [&](std::string const& name, int line) {
+        auto const [known, isNew] = owners.emplace(name, level);
+        if (!isNew && level == &type)
+          fail(type, line,
+               "'" + name + "' is a member of " + known->second->name + " already, expected another name");
+      };
+      for (Type const* enumeration : level->nested)
+        for (std::string const& enumerator : enumeration->enumerators) take(enumerator, enumeration->line);
+      for (Member const& member : level->members)
+        for (std::string const& name : namesInClass(member)) take(name, member.line);
+    }
+    for (Member const& member : type.members) checkMemberName(type, member);
+  }
+
+  static void checkMemberName(Type const& type, Member const& member) {
+    checkWord(type, member.line, member.name);
+    if (!std::islower(member.name[0]))
+      fail(type, member.line, "'" + member.name + "' is no name of a member, expected a small letter first");
+    if (member.name.starts_with("nyx") || member.name.starts_with("fwk"))
+      fail(type, member.line,
+           "'" + member.name + "' begins like the framework's own names, expected another name");
+    std::set<std::string> parameters;
+    for (Parameter const& parameter : member.parameters) {
+      checkWord(type, parameter.type.line, parameter.name);
+      if (!parameters.insert(parameter.name).second)
+        fail(type, parameter.type.line,
+             "'" + parameter.name + "' is a parameter of " + member.name + " already, expected another name");
     }
   }
 

@@ -18,6 +18,7 @@ class Names {
 
   // False when there is such a type already.
   bool add(Type const& type);
+  bool isNameSpace(std::string const& name) const { return nameSpaces_.count(name) > 0; }
 
   Type const* find(std::string const& name, std::string nameSpace) const;
   // The same from inside a class, whose bases are resolved.
