@@ -18,11 +18,12 @@ class Lexer {
   Lexer(std::string const& file, std::string_view text) : file_(file), rest_(text) {}
 
   std::vector<Token> tokens() {
+    if (rest_.starts_with("\xef\xbb\xbf")) rest_.remove_prefix(3);  // some editors begin a file so
     while (!rest_.empty()) {
       std::string_view const line = rest_.substr(0, rest_.find('\n'));
       rest_.remove_prefix(std::min(line.size() + 1, rest_.size()));
       ++lineNumber_;
-      scan(line);
+      scan(line.substr(0, line.find_last_not_of(" \t\r") + 1));
     }
     tokens_.push_back({Token::Kind::end, "end of the file", std::max(lineNumber_, 1), "", "", ""});
     return std::move(tokens_);
@@ -34,6 +35,8 @@ class Lexer {
     bool isComment = false;
     for (skipSpace(line); !line.empty(); skipSpace(line)) {
       if (line.starts_with("//")) {
+        if (line.ends_with('\\'))
+          fail("a comment ends with '\\', expected another end, since C++ would go on with the next line");
         line.remove_prefix(line.starts_with("// ") ? 3 : 2);
         isComment = tokens_.size() == tokensBefore;
         if (isComment)
@@ -51,7 +54,7 @@ class Lexer {
   }
 
   static void skipSpace(std::string_view& line) {
-    line.remove_prefix(std::min(line.find_first_not_of(" \t\r"), line.size()));
+    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
   }
 
   // Kind and size of the token that the line begins with.
@@ -63,7 +66,10 @@ class Lexer {
     if (line.starts_with("::")) return {Token::Kind::symbol, 2};
     if (std::string_view("{}()[],:=.@+-*").find(line[0]) != std::string_view::npos)
       return {Token::Kind::symbol, 1};
-    fail("unexpected '" + std::string(1, line[0]) + "', expected a word, a number, a text or a symbol");
+    size_t size = 1;  // of the character in UTF-8
+    while (size < line.size() && (line[size] & 0xc0) == 0x80) ++size;
+    fail("unexpected '" + std::string(line.substr(0, size)) +
+         "', expected a word, a number, a text or a symbol");
   }
 
   // Numbers are written as in C++: 12, 0xff, 1.5. A leading zero would make them octal there.
@@ -86,7 +92,10 @@ class Lexer {
   size_t textSize(std::string_view line) const {
     for (size_t i = 1; i < line.size(); ++i) {
       if (line[i] == '"') return i + 1;
-      if (line[i] == '\\') ++i;
+      if (line[i] != '\\') continue;
+      std::string_view const escape = line.substr(i++, 2);
+      if (std::string_view("\"\\nt").find(escape.back()) == std::string_view::npos)
+        fail("unexpected '" + std::string(escape) + R"(' in a text, expected one of \" \\ \n \t)");
     }
     fail("a text does not end, expected '\"' on the same line");
   }

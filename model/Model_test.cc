@@ -77,6 +77,12 @@ WrongModel const wrongModels[] = {
     {"value A { const String a = \"open }\n\"",
      "x.model:1: a text does not end, expected '\"' on the same line"},
     {"value A ; { }", "x.model:1: unexpected ';', expected a word, a number, a text or a symbol"},
+    {"value A { arg U8 \u00e4 }",
+     "x.model:1: unexpected '\u00e4', expected a word, a number, a text or a symbol"},
+    {R"(value A { const String a = "C:\dir" })",
+     R"(x.model:1: unexpected '\d' in a text, expected one of \" \\ \n \t)"},
+    {"value A { }   // in C:\\",
+     "x.model:1: a comment ends with '\\', expected another end, since C++ would go on with the next line"},
     // Types.
     {"value A { arg Wrong a }",
      "x.model:1: type 'Wrong' is unknown, expected one that a model file declares"},
@@ -308,6 +314,13 @@ TEST(Model, TellsWhatTheNamesInExpressionsMean) {
   EXPECT_EQ(product[1].path, height);
   EXPECT_EQ(product[1].operation, '*');
   EXPECT_EQ(find(area, "twice").value[1].path.front()->kind, Member::Kind::derived);
+}
+
+TEST(Model, ReadsFilesOfOtherEditors) {
+  Model const model =
+      checked("\xef\xbb\xbf// Lamps.\r\nvalue Lamp {\r\n  arg U8 place   // from the left \r\n}\r\n");
+  EXPECT_EQ(find(model, "Lamp").comment, "Lamps.");
+  EXPECT_EQ(find(find(model, "Lamp"), "place").remark, "from the left");
 }
 
 TEST(Model, KeepsTheCommentsOfTypesAndMembers) {
