@@ -108,6 +108,9 @@ class Checker {
   // Names.
 
   void addNames(File const& file) {
+    if (!modules_.insert(file.name).second)
+      throw ModelError(file.path, 1,
+                       "there is a module '" + file.name + "' already, expected another file name");
     for (auto& type : file.types) {
       type->file = &file;
       if (!names_.add(*type))
@@ -424,6 +427,7 @@ class Checker {
 
   Model model_;
   Names names_;
+  std::set<std::string> modules_ = {"Framework", "GenericAccess"};
   std::vector<Type*> types_;
   std::set<Type const*> bases_;
   std::set<File const*> defined_;

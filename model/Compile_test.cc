@@ -65,6 +65,9 @@ TEST_F(Compile, WritesNothingForAWrongModel) {
   write("user.model", "entity Cable { attr Width width }");
   EXPECT_THROW(compile({"base.model", "user.model"}, "out"), std::runtime_error);
   EXPECT_THROW(compile({"base.model", "missing.model"}, "out"), std::runtime_error);
+  write("two-words.model", "");
+  EXPECT_THROW(compile({"two-words.model"}, "out"), std::runtime_error);
+  EXPECT_THROW(compile({"base.model", "./base.model"}, "out"), std::runtime_error);
   EXPECT_FALSE(fs::exists("out"));
 }
 
@@ -134,8 +137,9 @@ entity Later { arg U8 value ref Owner owner child Later later }
 
 TEST_F(Compile, WritesWhatACppCompilerTakes) {
   write("odd.model", kEveryNotation);
-  compile({"odd.model"}, "out");
-  write("all.cc", "#include \"odd.cc\"\n#include \"oddTables.cc\"\n");
+  write("empty.model", "");
+  compile({"odd.model", "empty.model"}, "out");
+  write("all.cc", "#include \"odd.cc\"\n#include \"oddTables.cc\"\n#include \"emptyTables.cc\"\n");
   std::string const command =
       CXX_COMPILER " -std=c++20 -Wall -Wextra -Werror -fsyntax-only -Iout -I" MODEL_SOURCE_DIR;
   EXPECT_EQ(std::system((command + " all.cc").c_str()), 0);

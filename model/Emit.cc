@@ -19,8 +19,6 @@ std::string headerOf(File const& file) {
   return std::filesystem::path(file.path).relative_path().replace_extension(".h").generic_string();
 }
 
-std::string moduleName(File const& file) { return std::filesystem::path(file.path).stem(); }
-
 std::string includes(std::set<std::string> const& headers) {
   std::string text;
   for (std::string const& header : headers) text += "#include \"" + header + "\"\n";
@@ -99,6 +97,7 @@ std::string eachType(std::vector<Types> const& parts, Code code) {
 }
 
 std::string typeObjects(std::string const& array, Types const& types) {
+  if (types.empty()) return "";
   std::string objects;
   for (Type const* t : types) objects += (objects.empty() ? "&" : ", &") + typeObject(*t, Type());
   return "static constexpr Nyx::NyxType const* " + array + "[] = {" + objects + "};\n";
@@ -109,14 +108,16 @@ std::string moduleTable(File const& file) {
   Types types, fetched;
   for (auto const& t : file.types) types.push_back(t.get());
   for (TypeName const& t : file.fetch) fetched.push_back(t.type);
-  return typeObjects("kTypes", types) + (fetched.empty() ? "" : typeObjects("kFetched", fetched)) +
+  return typeObjects("kTypes", types) + typeObjects("kFetched", fetched) +
          filled(R"(
 namespace Nyx::Modules {
 extern Module const {name};
-constinit Module const {name}{"{name}", kTypes, {fetched}};
+constinit Module const {name}{"{name}", {types}, {fetched}};
 }  // namespace Nyx::Modules
 )",
-                {{"name", moduleName(file)}, {"fetched", fetched.empty() ? "{}" : "kFetched"}});
+                {{"name", file.name},
+                 {"types", types.empty() ? "{}" : "kTypes"},
+                 {"fetched", fetched.empty() ? "{}" : "kFetched"}});
 }
 
 constexpr char kModuleList[] = R"(
@@ -158,7 +159,7 @@ std::string typeNames(File const& file) {
 std::string moduleList(Model const& model) {
   Words words;
   for (File const& file : model.files) {
-    std::string const name = moduleName(file);
+    std::string const name = file.name;
     words["declarations"] += "extern Module const " + name + ";\n";
     words["addresses"] += "&Modules::" + name + ",\n";
     if (!file.module.empty()) words["typeNames"] += typeNames(file);

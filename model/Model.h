@@ -163,6 +163,7 @@ struct Type {
 
 struct File {
   std::string path;
+  std::string name;  // without folder and ending: the module's
   std::string comment;
   std::string module;           // empty: its types belong to the platform
   std::string nameSpace;        // where the names in `fetch` are looked up

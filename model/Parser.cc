@@ -1,6 +1,7 @@
 #include "Parser.h"
 
 #include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <initializer_list>
 #include <iterator>
@@ -66,6 +67,11 @@ class Parser {
   Parser(std::string const& path, std::string const& text) : tokens_(lex(path, text)) { file_.path = path; }
 
   File file() {
+    file_.name = std::filesystem::path(file_.path).stem();
+    if (!std::all_of(file_.name.begin(), file_.name.end(),
+                     [](unsigned char c) { return std::isalnum(c) || c == '_'; }))
+      throw ModelError(file_.path, 1,
+                       "'" + file_.name + "' cannot name a module, expected only letters, digits and '_'");
     bool const isAboveType = !nextIs("module") && !nextIs("namespace");
     file_.comment = isAboveType || next().commentAbove.empty() ? next().commentApart : next().commentAbove;
     if (accept("module")) module();
@@ -117,8 +123,7 @@ class Parser {
   // Declarations.
 
   void module() {
-    std::string const name = std::filesystem::path(file_.path).stem().string();
-    if (next().text != name) failExpecting("'" + name + "', as the file is called");
+    if (next().text != file_.name) failExpecting("'" + file_.name + "', as the file is called");
     file_.module = word("the module's name");
   }
 
