@@ -117,6 +117,8 @@ entity Owner : Middle named key Name factory creator {
   func Mode next(Mode mode, Pair pair)
   counter U64 key
   gauge S8 at
+  attr U64 all = 18446744073709551615
+  attr S64 least = -9223372036854775808
   child Later later
   ref const Later argument
   children Later laters by value default

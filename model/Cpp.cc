@@ -1,5 +1,8 @@
 #include "Cpp.h"
 
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
 #include <numeric>
 
 namespace ModelCompiler {
@@ -54,6 +57,8 @@ std::string cppOperand(Operand const& operand, Type const& user) {
       return cppEnumerator(*operand.enumeration, operand.text, user);
     case Operand::Kind::member:
       return cppMember(operand, user);
+    case Operand::Kind::number:
+      return operand.text + (std::abs(std::strtold(operand.text.c_str(), nullptr)) > INT64_MAX ? "u" : "");
     default:
       return operand.text;
   }
