@@ -51,7 +51,8 @@ bool isOrdered(Type const& type) {
 
 bool isHashed(Type const& type) {
   if (type.kind == Type::Kind::wrapper) return isHashed(*type.wrapped);
-  return type.kind == Type::Kind::value ? findMember(type, "hash") != nullptr : type.name != "double";
+  Member const* hash = findMember(type, "hash");
+  return type.kind == Type::Kind::value ? hash && isWholeNumber(*hash->type) : type.name != "double";
 }
 
 // The names that a member takes in its C++ class.
@@ -151,7 +152,10 @@ class Checker {
   void resolve(TypeName& name, Type const& user) const {
     name.type = names_.find(name.text, user);
     if (!name)
-      fail(user, name.line, "type '" + name.text + "' is unknown, expected one that a model file declares");
+      fail(user, name.line,
+           "type '" + name.text +
+               "' is unknown, expected one that a model file declares, U8 to U64, S8 to S64, bool, double, "
+               "String or Name");
   }
 
   // Bases.
@@ -190,10 +194,13 @@ class Checker {
     bool const isBounded = !type.lowest.empty() || !type.highest.empty() || !type.initial.empty();
     if (isBounded && type.kind != Type::Kind::wrapper)
       fail(type, type.line, type.name + " has bounds or a default, expected them only behind a builtin base");
-    if (!type.base || !type.base->file) return;
+    if (isBounded && type.wrapped->name[0] != 'U' && !(type.lowest.empty() && type.highest.empty()))
+      fail(type, type.line, type.name + " has bounds, expected them only behind U8, U16, U32 or U64");
+    if (!type.base) return;
     if (type.base->kind != type.kind)
       fail(type, type.base.line,
            "'" + type.base.text + "' is of another kind than " + type.name + ", expected the same");
+    if (!type.base->file) return;
     if (type.base->named != type.named)
       fail(type, type.line,
            type.name + (type.named ? " is named" : " is not named") + ", expected the same as its base " +
@@ -251,7 +258,7 @@ class Checker {
     int const firstId = 128 * (static_cast<int>(lineage(type).size()) - 1);
     int next = firstId + 2;
     for (Member& member : type.members) {
-      if (member.id == 0) member.id = next;
+      if (member.id < 0) member.id = next;
       if (member.id < next || member.id >= firstId + 130)
         fail(type, member.line,
              "'" + member.name + "' has the id " + std::to_string(member.id) + ", expected one from " +
@@ -299,6 +306,9 @@ class Checker {
     if (member.isCounter() && !isWholeNumber(*member.type))
       fail(type, member.type.line,
            "'" + member.type.text + "' cannot count, expected a whole number for " + member.name);
+    if (member.kind == Kind::array && !isWholeNumber(*member.type) && member.type->name != "double")
+      fail(type, member.type.line,
+           "'" + member.type.text + "' cannot be in an array, expected a number for " + member.name);
     if (type.kind == Type::Kind::wrapper && member.isStored() && &member != &type.members.front())
       fail(type, member.line,
            type.name + " has no room for '" + member.name + "', expected only constants and functions");
@@ -331,12 +341,13 @@ class Checker {
     if (collection.kind == Kind::array && key.name != "U8") fail(type, collection.line, start + "U8");
     if (!key.isValue() || !isOrdered(key)) fail(type, collection.line, start + "an ordered type");
     if (!collection.tree && !isHashed(key))
-      fail(type, collection.line, start + "a type with a member 'hash', or a tree");
+      fail(type, collection.line, start + "a type with a whole number 'hash', or a tree");
   }
 
   void findReaction(Type const& type, Member& member) {
     member.reaction = findMember(type, member.reactionName);
-    if (!member.reaction || member.reaction->kind != Kind::func || !member.reaction->parameters.empty())
+    if (!member.reaction || member.reaction->kind != Kind::func || member.reaction->type->name != "void" ||
+        !member.reaction->parameters.empty())
       fail(type, member.line,
            "there is no function '" + member.reactionName + "', expected 'func void " + member.reactionName +
                "()' in " + type.name);
@@ -357,7 +368,8 @@ class Checker {
     if (file.module.empty()) return;
     for (auto const& type : file.types)
       if (!fetched.count(type.get()))
-        fail(*type, type->line, type->name + " is not fetched, expected it in the list behind 'fetch'");
+        fail(*type, type->line,
+             cppName(*type, *type) + " is not fetched, expected it in the list behind 'fetch'");
   }
 
   // Order.

@@ -95,6 +95,10 @@ std::string whatCanBeNamed(Type const& expected) {
          expected.name;
 }
 
+bool mayChange(Member const& member) {
+  return member.isChangeable() || (member.kind == Member::Kind::derived && !member.fixed);
+}
+
 bool isReadable(Member const& member) {
   switch (member.kind) {
     case Member::Kind::arg:
@@ -124,6 +128,9 @@ class ExpressionChecker {
     if (type_.kind != Type::Kind::wrapper) return;
     for (Expression* bound : {&type_.lowest, &type_.highest}) checkConstant(*bound, *type_.wrapped);
     checkConstant(type_.initial, type_);
+    std::optional<Range> const range = numbersOf(type_);
+    if (type_.initial.empty() && range && (range->lowest > 0 || range->highest < 0))
+      fail(type_.line, type_.name + " starts as 0, which does not fit, expected '=' and " + whatFits(type_));
     type_.members.front().value = type_.initial;
   }
 
@@ -158,6 +165,8 @@ class ExpressionChecker {
     for (Operand& operand : member.value) {
       resolve(operand, *member.type);
       bool const isMember = operand.kind == Operand::Kind::member;
+      if (member.fixed && isMember && mayChange(*operand.path.front()))
+        fail(operand.line, "'" + operand.text + "' may change, expected what never does for " + member.name);
       Type const& type = isMember ? *operand.path.back()->type : *member.type;
       bool const isSame =
           member.value.size() == 1 && (isMember ? &type == member.type.type : fits(operand, type));

@@ -91,7 +91,7 @@ struct Member {
   std::string keyName;                // `by f`
   std::string reactionName;           // `then f`
   std::vector<Parameter> parameters;  // of a function
-  int id = 0;                         // written as @n; once checked, every member has its own
+  int id = -1;                        // written as @n; once checked, every member has its own
 
   // Checked.
   Type const* owner = nullptr;
