@@ -115,16 +115,21 @@ std::vector<NyxAttr const*> storedFields(NyxType const& type) {
   return fields;
 }
 
-// Gives a value or one of its fields something else than its default.
+// Gives a value or one of its fields something else than its default, within its bounds.
 void change(NyxType const& type, void* value) {
-  if (type.kind == TypeKind::value) {
-    NyxAttr const& last = *storedFields(type).back();
-    change(last.type, last.field(value));
+  std::vector<NyxAttr const*> const fields = storedFields(type);
+  if (fields.size() > 1) {
+    change(fields.back()->type, fields.back()->field(value));
   } else if (type.kind == TypeKind::enumeration) {
     U32& number = *static_cast<U32*>(value);
     number = !number;
   } else {
-    for (char const* text : {"True", "1", "1.5", "'text'"}) try {
+    std::string initial;
+    type.operations.print(type, value, initial);
+    U64 const number = std::strtoull(initial.c_str(), nullptr, 10);
+    for (std::string const& text :
+         {std::string("True"), std::to_string(number + 1), std::to_string(number - 1), std::string("'text'")})
+      try {
         return parseWhole(type, value, text);
       } catch (RangeException const&) {
       }
@@ -154,7 +159,10 @@ TEST(Text, CarriesEveryFieldThatIsNotHidden) {
       SCOPED_TRACE(field->name);
       Value const initial(type);
       Value changed(type);
-      change(field->type, field->field(changed.get()));
+      if (storedFields(type).size() == 1)
+        change(type, changed.get());
+      else
+        change(field->type, field->field(changed.get()));
       EXPECT_FALSE(areEqual(initial, changed));
       if (auto less = type.operations.less) {
         EXPECT_NE(less(initial.get(), changed.get()), less(changed.get(), initial.get()));

@@ -40,6 +40,8 @@ Ptr<Entity> sampleEntity(NyxType const& type) {
 // A value that differs from the given one.
 Ptr<GenericIf> sampleValue(NyxType const& type, GenericIf const& unlike) {
   std::vector<std::string> texts{"1", "2", "True", "False", "'x'"};
+  U64 const number = std::strtoull(unlike.strRep().data(), nullptr, 10);
+  for (U64 neighbour : {number + 1, number - 1}) texts.push_back(std::to_string(neighbour));  // within bounds
   for (char const* enumerator : type.enumerators) texts.push_back("'" + std::string(enumerator) + "'");
   for (std::string const& text : texts) {
     try {
