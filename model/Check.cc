@@ -201,6 +201,9 @@ class Checker {
       fail(type, type.base.line,
            "'" + type.base.text + "' is of another kind than " + type.name + ", expected the same");
     if (!type.base->file) return;
+    if (type.ordered && !type.base->ordered)
+      fail(type, type.base.line,
+           "'" + type.base.text + "' has no order, expected it ordered like " + type.name);
     if (type.base->named != type.named)
       fail(type, type.line,
            type.name + (type.named ? " is named" : " is not named") + ", expected the same as its base " +
@@ -309,6 +312,9 @@ class Checker {
     if (member.kind == Kind::array && !isWholeNumber(*member.type) && member.type->name != "double")
       fail(type, member.type.line,
            "'" + member.type.text + "' cannot be in an array, expected a number for " + member.name);
+    if (type.ordered && member.isStored() && !isOrdered(*member.type))
+      fail(type, member.type.line,
+           "'" + member.type.text + "' has no order, expected an ordered type for " + member.name);
     if (type.kind == Type::Kind::wrapper && member.isStored() && &member != &type.members.front())
       fail(type, member.line,
            type.name + " has no room for '" + member.name + "', expected only constants and functions");

@@ -161,6 +161,10 @@ WrongModel const wrongModels[] = {
     {"entity A { array a [U16] U8 }", "x.model:1: U16 cannot be the key of a, expected U8"},
     {"entity A { map m [K] U8 }\nvalue K ordered { arg String hash }",
      "x.model:1: K cannot be the key of m, expected a type with a whole number 'hash', or a tree"},
+    {"value K ordered { arg A a }\nvalue A { arg U8 a }",
+     "x.model:1: 'A' has no order, expected an ordered type for a"},
+    {"value K : A ordered { }\nvalue A { arg U8 a }",
+     "x.model:1: 'A' has no order, expected it ordered like K"},
     // Defaults, formulas, aliases, reactions.
     {"value A { arg U8 a = 300 }", "x.model:1: 300 does not fit U8, expected a whole number from 0 to 255"},
     {"value A { arg U4 a = 0x10 }\nvalue U4 : U8 to 0x0f",
