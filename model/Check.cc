@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <functional>
 #include <map>
 #include <set>
 #include <sstream>
@@ -261,6 +262,8 @@ class Checker {
     int const firstId = 128 * (static_cast<int>(lineage(type).size()) - 1);
     int next = firstId + 2;
     for (Member& member : type.members) {
+      if (next == firstId + 130)
+        fail(type, member.line, "'" + member.name + "' finds no id, expected at most 128 members in a type");
       if (member.id < 0) member.id = next;
       if (member.id < next || member.id >= firstId + 130)
         fail(type, member.line,
@@ -283,6 +286,10 @@ class Checker {
     checkMemberType(type, member);
     if (!member.keyName.empty()) findKey(type, member);
     if (member.key) checkKeyType(type, member);
+    auto const& members = type.members;
+    if (member.defaultCollection &&
+        std::count_if(members.begin(), members.end(), std::mem_fn(&Member::defaultCollection)) > 1)
+      fail(type, member.line, "'" + member.name + "' is not the only default collection, expected one");
     if (!member.reactionName.empty()) findReaction(type, member);
   }
 
