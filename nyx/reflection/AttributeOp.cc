@@ -260,7 +260,7 @@ NyxAttr const& GenericIf::collection(AttributeId id) const {
 }
 
 Collection const& GenericIf::AttributeIteratorConst::elements() const {
-  return collection_->collection(view_->object());
+  return collection_->collection(view_->validObject());
 }
 
 void GenericIf::AttributeIteratorConst::moveTo(void const* key) {

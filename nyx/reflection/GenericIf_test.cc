@@ -473,6 +473,16 @@ TEST(Iterator, GoesOnFromItsKeyWhateverChanges) {
   EXPECT_EQ(at.value(), nullptr);
 }
 
+TEST(Iterator, GoesNowhereOnceItsViewShowsNothing) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);
+  Ptr<DedoduvConfig::GenericIf_> const view = new DedoduvConfig::GenericIf_(chip);
+  auto at = view->attributeIteratorConst(view->attributeId("dedoduvPortConfig"));
+  view->objIs(nullptr);
+  EXPECT_EQ(errorOf([&] { at.value(); }), typeError("DedoduvConfig"));
+  EXPECT_EQ(errorOf([&] { ++at; }), typeError("DedoduvConfig"));
+}
+
 TEST(Iterator, StandsOnExactlyTheKeyThatItIsGiven) {
   Ptr<MmuIngressWatermarkStatus> const watermarks = new MmuIngressWatermarkStatus("Et1", Lumo::IntfId("Et1"));
   watermarks->headroomCellsIs(2, 20);
