@@ -82,6 +82,7 @@ void Dir::entityDel(Ptr<Entity> const& entity) {
   entities_.erase(place->second.entity);
   byName_.erase(place->second.name);
   places_.erase(place);
+  if (nyxArrivals) nyxArrivals->onGone(*gone);
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, gone);
 }

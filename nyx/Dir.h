@@ -50,8 +50,12 @@ class Dir : public Entity {
   static NyxType const* _fwkType() { return &nyxType; }
   NyxType const* fwkType() const override { return &nyxType; }
 
-  // What attribute logs know of the entities that they have brought.
-  Ptr<PtrInterface> nyxArrivals;
+  // What attribute logs know of the entities that they have brought. It hears of those that go before any
+  // reactor does, since one that throws keeps the next ones from hearing.
+  struct Witness : PtrInterface {
+    virtual void onGone(Entity const& entity) = 0;
+  };
+  Ptr<Witness> nyxArrivals;
 
   // The directories that the calling thread has made. Those of other threads hold trees that belong to them,
   // so no text leads there.

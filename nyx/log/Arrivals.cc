@@ -8,13 +8,7 @@
 namespace Nyx {
 
 Arrivals& Arrivals::in(Dir& dir) {
-  if (!dir.nyxArrivals) {
-    Ptr<Arrivals> const arrivals = new Arrivals;
-    arrivals->isWeakReferenceIs(true);
-    arrivals->notifierIs(Ptr<PtrInterface const>(&dir));
-    arrivals->isRegisteredNotifieeIs(true);
-    dir.nyxArrivals = arrivals;
-  }
+  if (!dir.nyxArrivals) dir.nyxArrivals = new Arrivals(dir);
   return static_cast<Arrivals&>(*dir.nyxArrivals);
 }
 
@@ -47,7 +41,7 @@ void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments 
   if (!isNew) copies_.erase(place->second);
   place->second =
       copies_.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), Copy{copy.get()});
-  const_cast<Dir*>(notifier())->entityIs(copy);
+  dir_.entityIs(copy);
 }
 
 void Arrivals::leave(std::vector<Ptr<Entity>> const& copies) {
@@ -60,8 +54,13 @@ void Arrivals::leave(std::vector<Ptr<Entity>> const& copies) {
     auto const first = copies_.lower_bound(left.key());
     place->second = copies_.insert(first, std::move(left));
   }
-  for (Ptr<Entity> const& copy : copies)
-    if (isReplaced(*copy)) remove(copy);
+  for (Ptr<Entity> const& copy : copies) {
+    if (!isReplaced(*copy)) continue;
+    try {
+      remove(copy);
+    } catch (...) {  // of a reactor's: at the end of a connection nobody could take it
+    }
+  }
 }
 
 bool Arrivals::isReplaced(Entity const& copy) const {
@@ -73,12 +72,11 @@ bool Arrivals::isReplaced(Entity const& copy) const {
 
 void Arrivals::remove(Ptr<Entity> const& copy) {
   copy->hasLeftTreeIs(true);
-  const_cast<Dir*>(notifier())->entityDel(copy);
+  dir_.entityDel(copy);
 }
 
-void Arrivals::onEntity(Ptr<Entity> const& entity) {
-  if (notifier()->has(*entity)) return;
-  auto const gone = places_.find(entity.get());
+void Arrivals::onGone(Entity const& entity) {
+  auto const gone = places_.find(&entity);
   if (gone == places_.end()) return;
   copies_.erase(gone->second);
   places_.erase(gone);

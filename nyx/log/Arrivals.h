@@ -13,7 +13,7 @@ namespace Nyx {
 class AttrLog;
 class ToldArguments;
 
-class Arrivals final : public Dir::NotifieeConst {
+class Arrivals final : public Dir::Witness {
  public:
   static Arrivals& in(Dir& dir);
 
@@ -29,9 +29,6 @@ class Arrivals final : public Dir::NotifieeConst {
   // brought others, since it has connected again.
   void leave(std::vector<Ptr<Entity>> const& copies);
 
- protected:
-  ~Arrivals() override = default;
-
  private:
   struct Copy {
     Entity* entity;
@@ -39,10 +36,12 @@ class Arrivals final : public Dir::NotifieeConst {
   };
   using Copies = std::multimap<std::string, Copy>;  // by what tells them apart, in the order of their coming
 
-  void onEntity(Ptr<Entity> const& entity) override;
+  explicit Arrivals(Dir& dir) : dir_(dir) {}
+  void onGone(Entity const& entity) override;
   bool isReplaced(Entity const& copy) const;
   void remove(Ptr<Entity> const& copy);
 
+  Dir& dir_;
   Ptr<NboAttrLog::Out> const writer_ = new NboAttrLog::Out;  // of what tells copies apart
   std::map<Name, AttrLog*> connections_;                     // of the peers that have names
   Copies copies_;

@@ -277,6 +277,22 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
   }
 }
 
+TEST_F(Drivers, EndThoughAReactorThrows) {
+  struct Thrower : Dir::NotifieeConst {
+    void onEntity(Ptr<Entity> const& entity) override {
+      if (!notifier()->has(*entity)) throw 1;
+    }
+    void onNotificationException(Nyx::AttributeId) override { throw; }
+  };
+  auto const thrower = Nyx::Testing::watch<Thrower>(arrivals);
+  Driver old = connected({}), next = connected({});
+  old = {};
+  EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(next))));
+  EXPECT_THROW(arrivals->entityDel(copy(next)), int);
+  Driver const last = connected({});
+  EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(last))));
+}
+
 // ---- Children that are filled before anybody hears of them
 
 TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
