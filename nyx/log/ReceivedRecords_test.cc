@@ -155,6 +155,26 @@ TEST_F(Received, NothingOnceAReactorHasHungUp) {
   EXPECT_FALSE(config->swappable());
 }
 
+TEST_F(Received, AReferenceWhoseChangeEndsItsOwner) {
+  using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40Status;
+  struct Listener : Wc40Config::Notifiee {
+    explicit Listener(Ptr<Wc40Status>& status) : status(status) {}
+    void onZeroReferences() override { status = nullptr; }
+    Ptr<Wc40Status>& status;
+  };
+  Ptr<Wc40Config> former = new Wc40Config("former", nullptr, "", "", 3);
+  Ptr<Wc40Status> status = new Wc40Status("status", Hardware::Phy::mdioClause45, former, nullptr, 3);
+  log->join(former);
+  log->join(status);
+  log->run();
+  auto const listener = Nyx::Testing::watch<Listener>(former, status);
+  former = nullptr;
+  U64 const id = log->adapter(*status)->entityId() ^ 1;
+  apply({joined("Hardware::Phy::Wc40Status",
+                items("status", U32(Hardware::Phy::mdioClause45), kPhy, U64(0), U8(3), id))});
+  EXPECT_EQ(status, nullptr);
+}
+
 TEST_F(Received, NothingForWhatHasGone) {
   std::string const value = item(true);
   apply({joined("Hardware::Diradu::MountState", items("mount", U64(20))), sized(20, 258, value),

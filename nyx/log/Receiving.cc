@@ -337,6 +337,7 @@ void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
 
 // Other peers hear too of what has changed among the arguments of a copy.
 void StreamAdapter::complete(ToldArguments& told) {
+  Ptr<Entity> const kept(entity_);  // what a reference lets go of may end, and somebody hear of that
   if (!told.complete(*entity_)) return;
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
