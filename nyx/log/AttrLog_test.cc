@@ -138,6 +138,7 @@ TEST_F(Hooks, RefuseNull) {
   };
   for (auto const& call : calls)
     EXPECT_THAT(call, testing::ThrowsMessage<Nyx::RangeException>("null ValidPtr"));
+  EXPECT_THROW(AttrLog::connect(agent, new AttrLog), Nyx::RangeException);
   agent->adapter(*config)->doNotification(258);  // a collection, without a key
   EXPECT_FALSE(agent->hasOutput());
 }

@@ -11,6 +11,7 @@
 namespace Nyx {
 
 void AttrLog::connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b) {
+  if (a->peer_ || b->peer_) throwRangeException("an attribute log that has a peer already");
   a->peer_ = b.get();
   b->peer_ = a.get();
 }
