@@ -339,23 +339,25 @@ bool AttrLog::mayGoOn() {
 }
 
 void AttrLog::wantPass(StreamAdapter& adapter) {
-  if (!std::exchange(adapter.flowOut_->isWanted, true)) wanted_.push_back(&adapter);
+  if (adapter.flowOut_->isWanted) return;
+  wanted_.push_back(&adapter);
+  adapter.flowOut_->isWanted = true;
 }
 
-// Gives the first of those that have something to send its pass.
+// Gives the first of those that have something to send its pass. It keeps its turn when that throws.
 bool AttrLog::runPass() {
   if (wanted_.empty()) return false;
   Ptr<StreamAdapter> const adapter = wanted_.front();
+  AttributeId const next = adapter->flowOut_ ? adapter->handleAttrFlowOut(adapter->flowOut_->from) : 0;
+  if (FlowOut* const flow = adapter->flowOut_.get()) {  // else the entity has left the log
+    flow->isWanted = false;
+    flow->from = next;
+    if (flow->hasDirtyAttributes())
+      adapter->wantPass();  // a silent one asks again when it may speak
+    else
+      adapter->flowOut_.reset();
+  }
   wanted_.pop_front();
-  if (!adapter->flowOut_) return true;
-  FlowOut& flow = *adapter->flowOut_;
-  flow.isWanted = false;
-  if (adapter->isSilent()) return true;  // it asks again when it may speak
-  flow.from = adapter->handleAttrFlowOut(flow.from);
-  if (flow.hasDirtyAttributes())
-    wantPass(*adapter);
-  else
-    adapter->flowOut_.reset();
   return true;
 }
 

@@ -168,4 +168,39 @@ TEST(Unsent, ChangesMayEndTheEntity) {
   EXPECT_THAT(reactor->heard(), testing::ElementsAre("the end"));
 }
 
+std::string const kTooLong(50000, 'k');
+
+TEST(Unsent, ElementsMayEndWhatIsBeingSent) {
+  Ptr<Config> config;
+  Ptr<AttrLog> log;
+  std::function<void()> const reactions[] = {
+      [&] { log->leave(config); },
+      [&] { config = nullptr; },
+      [&] { log = nullptr; },
+  };
+  for (auto const& react : reactions) {
+    int unsent = 0;
+    config = configFactory("sys");
+    config->dedoduvPortGroupDefaultIs(kTooLong, "value");
+    log =
+        new AttrLog(nullptr, {.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId) { ++unsent, react(); }});
+    log->join(config);
+    while (log && log->run()) {
+    }
+    EXPECT_EQ(unsent, 1);
+  }
+}
+
+TEST(Unsent, ElementsDoNotKeepTheOthersBack) {
+  Nyx::Testing::TwoEnds ends(
+      {.capacity = 1024, .maxMessageSize = 256, .onUnsent = [](auto&&...) { throw 1; }});
+  Ptr<Config> const config = configFactory("sys");
+  config->dedoduvPortGroupDefaultIs(kTooLong, "value");
+  for (int i = 0; i < 300; ++i) config->dedoduvPortGroupDefaultIs("group" + std::to_string(i), "value");
+  ends.agent->join(config);
+  EXPECT_THROW(ends.drain(), int);
+  ends.drain();
+  EXPECT_EQ(ends.copyOf(config)->dedoduvPortGroupDefault().count(), 300u);
+}
+
 }  // namespace

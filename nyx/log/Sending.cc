@@ -83,7 +83,8 @@ bool StreamAdapter::mayWriteText() const {
 }
 
 void StreamAdapter::onNotificationException(AttributeId id) {
-  if (log_ && log_->options().onUnsent) log_->options().onUnsent(*entity_, id);
+  Ptr<AttrLog> const log(log_);  // who is told may hang up
+  if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
 }
 
 void StreamAdapter::unmark(std::size_t index, void const* key) {
