@@ -381,7 +381,7 @@ bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t index, v
 // Whether one has waited.
 bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
   bool hasWaited = false;
-  for (auto at = references_.find(ItemAt{index, key});
+  for (auto at = references_.lower_bound(ItemAt{index, key});
        at != references_.end() && !ItemLess()(ItemAt{index, key}, at->first); at = references_.erase(at)) {
     hasWaited |= at->second.referrer->isWaiting;
     at->second.to->referrers_.erase(at->second.referrer);
