@@ -139,9 +139,9 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
 // From now on the peer knows the entity.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
-  adapter.isOn_ = true;
-  adapter.wantPass();
   adapter.tellReferrers(false);
+  adapter.isOn_ = true;  // not before: when that fails it is done again
+  adapter.wantPass();
 }
 
 StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
@@ -272,26 +272,25 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
 }
 
 void AttrLog::wantRoot(StreamAdapter& root) {
-  if (!std::exchange(root.isComing_, true)) roots_.push_back({&root});
+  if (root.isComing_) return;
+  roots_.push_back({&root});
+  root.isComing_ = true;
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
 bool AttrLog::sendRoot() {
   if (roots_.empty()) return false;
-  Root const root = roots_.front();
-  roots_.pop_front();
-  if (!root.coming) {
+  auto const [coming, goneId] = roots_.front();
+  if (!coming) {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
-    out_->put(root.goneId);
+    out_->put(goneId);
     out_->end();
-    return true;
+  } else if (coming->isAttached() && coming->knowsArguments(*coming, StreamAdapter::kCreation, nullptr)) {
+    if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
+    coming->doSerializeOrphan();
   }
-  StreamAdapter& adapter = *root.coming;
-  adapter.isComing_ = false;
-  if (!adapter.isAttached() || !adapter.knowsArguments(adapter, StreamAdapter::kCreation, nullptr))
-    return true;
-  if (!adapter.isOn_) bind(adapter, rootFlags() | adapter.flags_);
-  adapter.doSerializeOrphan();
+  roots_.pop_front();
+  if (coming) coming->isComing_ = false;
   return true;
 }
 

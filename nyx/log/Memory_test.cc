@@ -1,4 +1,4 @@
-// Changes that the memory does not suffice for.
+// Logs that the memory does not suffice for.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -6,13 +6,17 @@
 
 #include "hw/Torvane.h"
 #include "nyx/log/Testing.h"
+#include "nyx/log/TreeText.h"
+#include "phy/HwPhyDiradu.h"
 
-static std::size_t mostBytes = -1;  // that can be had at once
+static std::size_t mostBytes = -1;     // that can be had at once
+static std::size_t mostRequests = -1;  // that are granted from now on
 
 // Not inlined, so that the compiler does not compare them with malloc().
 [[gnu::noinline]] void* operator new(std::size_t size) {
-  void* const memory = size <= mostBytes ? std::malloc(size) : nullptr;
+  void* const memory = size <= mostBytes && mostRequests ? std::malloc(size) : nullptr;
   if (!memory) throw std::bad_alloc();
+  --mostRequests;
   return memory;
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
@@ -43,6 +47,35 @@ TEST(WithoutMemory, AChangeGoesLaterOrSomebodyIsTold) {
   config->cardTypeIs(text);
   mostBytes = -1;
   EXPECT_EQ(unsent, 262u);
+}
+
+// Wherever a run has stopped, the next one sends what is missing.
+TEST(WithoutMemory, ALogGoesOnLater) {
+  using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40Status;
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Ptr<Config> const config = configFactory("sys");
+    config->fruNameIs("fru");
+    for (char const* group : {"a", "b", "c"}) config->dedoduvPortGroupDefaultIs(group, "value");
+    for (U16 port : {1, 2, 3}) config->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(port), 0);
+    Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+    Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, phy, nullptr, 3);
+    std::initializer_list<Ptr<Nyx::Entity>> const roots = {config, status, phy};
+
+    Nyx::Testing::TwoEnds ends;
+    for (Ptr<Nyx::Entity> const& root : roots) ends.agent->join(root);
+    mostRequests = requests;
+    try {
+      while (ends.agent->run()) {
+      }
+    } catch (std::bad_alloc const&) {
+    }
+    wasEnough = mostRequests;
+    mostRequests = -1;
+    ends.drain();
+    for (Ptr<Nyx::Entity> const& root : roots) EXPECT_EQ(mirroredText(ends.copyOf(root)), mirroredText(root));
+  }
 }
 
 }  // namespace

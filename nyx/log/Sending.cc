@@ -366,8 +366,9 @@ std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, 
   bool const isWaiting = !id.value_or(0);
   StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
   Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
-  references_.emplace(item,
-                      Reference{&to, to.referrers_.insert(to.referrers_.end(), {this, item, isWaiting})});
+  std::list<Referrer> referrer{{this, item, isWaiting}};
+  references_.emplace(item, Reference{&to, referrer.begin()});
+  to.referrers_.splice(to.referrers_.end(), referrer);  // known on both sides, or on neither
   return id;
 }
 
@@ -400,11 +401,11 @@ void StreamAdapter::tellReferrers(bool all) {
   for (Referrer const& referrer : referrers_)
     if (all || referrer.isWaiting) told.push_back(referrer);
   for (auto const& [adapter, item, isWaiting] : told) {
-    adapter->forgetReferences(item.index, item.keyAddress());
     if (item.index == kCreation)
       log_->wantRoot(*adapter);
     else if (adapter->isOn_)
       adapter->mark(item.index, item.keyAddress());
+    adapter->forgetReferences(item.index, item.keyAddress());
   }
 }
 
@@ -419,6 +420,7 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
     next = pass(from);
   } catch (...) {
     flags_ &= ~flowOutRunning;
+    flowOut_->walk.reset();  // it has counted the element that did not go out
     throw;
   }
   flags_ &= ~flowOutRunning;
