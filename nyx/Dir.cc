@@ -1,6 +1,5 @@
 #include "nyx/Dir.h"
 
-#include <algorithm>
 #include <atomic>
 #include <mutex>
 

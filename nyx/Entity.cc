@@ -2,9 +2,6 @@
 
 #include <memory>
 
-#include "nyx/Error.h"
-#include "nyx/Text.h"
-
 namespace Nyx {
 
 // ---- Reactors

@@ -1,8 +1,6 @@
 // The hash of a key: what the key itself declares, else its number.
 #pragma once
 
-#include <type_traits>
-
 #include "nyx/Integers.h"
 
 namespace Nyx {

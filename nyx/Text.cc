@@ -1,8 +1,7 @@
 #include "nyx/Text.h"
 
+#include <cctype>
 #include <charconv>
-#include <cstring>
-#include <ostream>
 
 namespace Nyx {
 
