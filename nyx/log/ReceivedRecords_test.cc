@@ -175,6 +175,30 @@ TEST_F(Received, AReferenceWhoseChangeEndsItsOwner) {
   EXPECT_EQ(status, nullptr);
 }
 
+// Another peer is told of the new one at once, and of nothing more when the former one ends.
+TEST_F(Received, AnotherReferenceAmongTheArguments) {
+  constexpr U64 kOther = 20, kStatus = 22;
+  auto const status = [&](U64 phy) {
+    return joined("Hardware::Phy::Wc40Status",
+                  items("status", U32(Hardware::Phy::mdioClause45), phy, U64(0), U8(3), kStatus));
+  };
+  apply({joined("Hardware::Phy::Wc40Config", items("other", U64(0), "", "", U8(3), kOther)), status(kPhy)});
+  Ptr<AttrLog> const further = new AttrLog;
+  auto const told = [&] {
+    while (further->run()) {
+    }
+    Records const records = recordsIn(further->output());
+    further->sent(further->output().size());
+    return records;
+  };
+  for (Ptr<Entity> const& root : arrivals->entities()) further->join(root);
+  told();
+  apply({status(kOther)});
+  EXPECT_EQ(told().front().attribute, 0x88);
+  apply({open(1, -0x88, item(kPhy))});
+  EXPECT_EQ(told().size(), 1u);
+}
+
 TEST_F(Received, NothingForWhatHasGone) {
   std::string const value = item(true);
   apply({joined("Hardware::Diradu::MountState", items("mount", U64(20))), sized(20, 258, value),

@@ -374,6 +374,7 @@ std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, 
 
 // Whether every reference among the arguments of an entity's constructor can be written.
 bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t index, void const* key) {
+  forgetReferences(index, key);  // they may have led elsewhere
   for (NyxAttr const* const a : of.attributes_.references())
     if (!idOf(entityAt(a->field(of.entity_)).get(), index, key)) return false;
   return true;
