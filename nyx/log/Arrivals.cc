@@ -26,7 +26,7 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
   Ptr<Entity> replaced;
   auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
   for (auto at = first; at != last; ++at) {
-    auto const [copy, isLeft] = at->second;
+    auto const& [copy, isLeft] = at->second;
     bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
     if (!isLeft || isJoinedHere) continue;
     if (told.fit(*copy)) return copy;
@@ -37,10 +37,11 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
 }
 
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told) {
-  auto [place, isNew] = places_.try_emplace(copy.get());
-  if (!isNew) copies_.erase(place->second);
-  place->second =
-      copies_.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), Copy{copy.get()});
+  Copies entered;
+  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), Copy{copy});
+  onGone(*copy);  // from where an earlier connection has left it
+  places_.emplace(copy.get(), place);
+  copies_.merge(entered);  // it has a place in both, or in neither
   dir_.entityIs(copy);
 }
 

@@ -31,7 +31,7 @@ class Arrivals final : public Dir::Witness {
 
  private:
   struct Copy {
-    Entity* entity;
+    Ptr<Entity> entity;
     bool isLeft = false;
   };
   using Copies = std::multimap<std::string, Copy>;  // by what tells them apart, in the order of their coming

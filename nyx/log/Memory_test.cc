@@ -78,4 +78,25 @@ TEST(WithoutMemory, ALogGoesOnLater) {
   }
 }
 
+// A root that could not arrive harms none of those that come behind it.
+TEST(WithoutMemory, ARootDoesNotArrive) {
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Ptr<Fru::Gpo> const first = new Fru::Gpo("gpo");
+    std::vector<Ptr<Fru::Gpo>> next(20);
+    for (Ptr<Fru::Gpo>& gpo : next) gpo = new Fru::Gpo("gpo");
+    Nyx::Testing::TwoEnds ends;
+    ends.agent->join(first);
+    ends.agent->run();
+    mostRequests = requests;
+    ends.driver->run();
+    wasEnough = mostRequests;
+    mostRequests = -1;
+    for (Ptr<Fru::Gpo> const& gpo : next) ends.agent->join(gpo);
+    ends.drain();
+    for (Ptr<Fru::Gpo> const& gpo : next) EXPECT_TRUE(ends.copyOf(gpo));
+  }
+}
+
 }  // namespace
