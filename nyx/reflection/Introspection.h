@@ -30,8 +30,8 @@ struct AttrRecord {
 };
 
 struct TypeRecord {
-  AttrRecord const* attribute(
-      std::string_view name) const;  // the first of that name; null when there is none
+  // The first of that name; null when there is none.
+  AttrRecord const* attribute(std::string_view name) const;
 
   NyxType const& type;
   std::size_t size;  // of an object
