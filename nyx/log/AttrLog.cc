@@ -447,8 +447,11 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   U64 const id = in.nextEntityId();
   // What this end has joined may get other references among its arguments.
   StreamAdapter* const own = known(id);
-  if (own && !own->isCopy_ && own->entity_->fwkType() == &type && told.fitCopy(*own->entity_))
+  if (own && !own->isCopy_ && own->entity_->fwkType() == &type && told.fitCopy(*own->entity_)) {
+    if (options_.isAuthority) return own->tellAgain();
+    own->checkWritable();
     return own->complete(told);
+  }
 
   Arrivals& arrivals = Arrivals::in(*arrivals_);
   Ptr<Entity> copy = returning(id, type, told, true);

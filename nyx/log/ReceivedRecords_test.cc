@@ -218,7 +218,12 @@ TEST_F(Received, NothingByWhoMayNotWrite) {
   };
   std::string const before = treeText(arrivals->entities());
   for (auto const& [flag, text] : cases)
-    for (Record const& record : {sized(kConfig, 259, item(true)), marker(kConfig, 258, kEnd)}) {
+    for (Record const& record : {
+             sized(kConfig, 259, item(true)),
+             marker(kConfig, 258, kEnd),
+             joined("Hardware::Diradu::Config", items("sys", kConfig)),
+             joined("Hardware::Diradu::DedoduvConfig", items("chip", kChip)),
+         }) {
       adapter.flagsIs(flags | flag);
       log->received(bytesOf(record));
       log->run();
@@ -229,6 +234,30 @@ TEST_F(Received, NothingByWhoMayNotWrite) {
 }
 
 // The peer may be newer than this end.
+// What this end has joined may get other references among its arguments.
+TEST_F(Received, NoArgumentsForWhatThePeerMayNotChange) {
+  using Hardware::Mdio::Device;
+  apply({joined("Hardware::Mdio::Device", items("other", U64(20)))});
+  for (bool const isAuthority : {false, true}) {
+    Ptr<AttrLog> const log = new AttrLog(arrivals, {.isAuthority = isAuthority});
+    Ptr<Device> const device = new Device("own");
+    Ptr<MdioOtep::OtepDesc> const otep = new MdioOtep::OtepDesc("otep", device, {}, {}, {}, {}, {});
+    log->join(device);
+    log->join(otep);
+    log->run();
+    log->sent(log->output().size());
+    if (!isAuthority) log->adapter(*otep)->notificationFlagsIs(StreamAdapter::readOnlyProxy);
+    for (Record const& record :
+         {joined("Hardware::Mdio::Device", items("other", U64(20))),
+          joined("MdioOtep::OtepDesc", items("otep", U64(20), U8(0), U8(0), U8(0), U32(0), U8(0),
+                                             log->adapter(*otep)->entityId() ^ 1))})
+      log->received(bytesOf(record));
+    log->run();
+    EXPECT_EQ(otep->device(), device);
+    EXPECT_EQ(recordsIn(log->output()).size(), isAuthority);  // which gives its own state back
+  }
+}
+
 TEST_F(Received, EnumeratorsThatAreUnknownHere) {
   apply({open(kChip, 258, item(U32(99))), created(kPort, 261, items(U32(98), U64(20)))});
   EXPECT_EQ(chip->model(), 99u);

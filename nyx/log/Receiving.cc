@@ -107,7 +107,7 @@ void StreamAdapter::apply(NboAttrLog::MsgHeader const& header, In& in) {
 }
 
 void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
-  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  checkWritable();
   std::size_t const plain = attributes_.index(id);  // of most records
   if (plain != StreamedAttrs::kNone && attributes_[plain].isSingle && !attributes_[plain].isText)
     return applyValue(plain, in);
@@ -381,7 +381,12 @@ Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const&
   bool const isOfPeer = adapter ? adapter->isCopy_ : id > 1 && (id & 1 || id <= lastId_);
   if (!isOfPeer || (adapter && adapter->isOn_ && !(isRoot && fits)))
     throw AttrLogRecordException("a new entity with the id of another");
-  if (fits) return adapter->entity_;
+  if (fits) {
+    adapter->checkWritable();
+    Entity const* const owner = adapter->entity_->parent();
+    if (StreamAdapter const* const of = owner ? this->adapter(*owner) : nullptr) of->checkWritable();
+    return adapter->entity_;
+  }
   if (adapter) release(*adapter);
   return {};
 }
@@ -403,7 +408,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
 // ---- Transfers of whole collections
 
 void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
-  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  checkWritable();
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone) return;
   NyxAttr const& a = attribute(index);
@@ -475,7 +480,7 @@ void StreamAdapter::countMarker(std::size_t index) {
 
 // An element is there, but what it refers to is not known yet: the running transfer leaves it.
 void StreamAdapter::keep(AttributeId id, In& in) {
-  if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  checkWritable();
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone || !attribute(index).isCollection()) return;
   NyxAttr const& a = attribute(index);

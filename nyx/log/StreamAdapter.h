@@ -245,6 +245,9 @@ class StreamAdapter final : public Entity::NotifieeConst {
   // ---- Receiving
 
   [[noreturn]] void refuse() const;
+  void checkWritable() const {  // by the peer
+    if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+  }
   void apply(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
