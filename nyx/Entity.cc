@@ -237,6 +237,8 @@ void Entity::handleZeroRef() {
   referencesInc();  // kept by the destructors too, so that a pointer taken there ends nothing twice
   ignoringErrors([&] { zeroReferencesIs(true); });
   deleteChildren();
+  // What has referred to the entity since may have put it on a log again.
+  ignoringErrors([&] { eachStreamAdapter([](NotifieeConst& adapter) { adapter.onZeroReferences(); }); });
   while (firstReactor_) firstReactor_->bind(nullptr);
   if (references() > 1)
     referencesDec();

@@ -258,6 +258,24 @@ TEST_F(Received, NoArgumentsForWhatThePeerMayNotChange) {
   }
 }
 
+TEST_F(Received, NoReferenceToWhatHasEnded) {
+  struct Keeper : Fru::Gpo::Notifiee {
+    Ptr<DedoduvConfig> chip;
+    void onZeroReferences() override { chip->ledResetIs(notifier()); }
+  };
+  Ptr<Fru::Gpo> gpo = new Fru::Gpo("own");
+  log->join(gpo);
+  Ptr<Keeper> const keeper = watch<Keeper>(gpo);
+  keeper->chip = chip;
+  gpo = nullptr;
+  EXPECT_NE(chip->ledReset(), nullptr);
+  chip->ledResetIs(nullptr);
+  for (U64 id : {3, 5}) {  // on the log, and once more at its end
+    apply({open(kChip, chip->fwkType()->attribute("ledReset")->id, item(id))});
+    EXPECT_EQ(chip->ledReset(), nullptr);
+  }
+}
+
 TEST_F(Received, EnumeratorsThatAreUnknownHere) {
   apply({open(kChip, 258, item(U32(99))), created(kPort, 261, items(U32(98), U64(20)))});
   EXPECT_EQ(chip->model(), 99u);
