@@ -433,6 +433,8 @@ TEST_F(Received, TransfersOfWholeCollections) {
     EXPECT_EQ(keys(), "2") << what;
     apply({element(1), mark(kBegin), mark(kBegin), element(1), element(3), mark(kEnd)});
     EXPECT_EQ(keys(), "13") << what;
+    apply({mark(kBegin), element(1), mark(kBegin), element(3), mark(kEnd)});
+    EXPECT_EQ(keys(), "3") << what;
   }
   EXPECT_EQ(answers(), Records{});
 }
@@ -647,6 +649,42 @@ TEST_F(Received, TwoThatLookTheSameGoOn) {
   }
   EXPECT_NE(known[0][0], known[0][1]);
   EXPECT_EQ(known[0], known[1]);
+}
+
+// ---- Time that a peer can take
+
+double secondsOf(std::function<void()> const& work) {
+  std::clock_t const start = std::clock();
+  work();
+  return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+TEST_F(Received, ManyThatLookTheSameTakeNoLongerThanOthers) {
+  auto const seconds = [&](bool isNamed) {
+    std::string records;
+    for (U64 id = 100; id < 30000; id += 2)
+      records += bytesOf(joined("Fru::Gpo", items(isNamed ? std::to_string(id) : "", id)));
+    return secondsOf([&] {
+      Ptr<AttrLog> const peer = new AttrLog(arrivals);
+      peer->received(records);
+      peer->run();
+    });
+  };
+  EXPECT_LT(seconds(false), 5 * seconds(true));
+}
+
+TEST_F(Received, TransfersThatBeginAgainTakeNoLongerThanTheirRecords) {
+  std::string elements, markers;
+  for (int i = 0; i < 5000; ++i) {
+    elements += bytesOf(open(kConfig, 271, item(std::to_string(i)) + piece("x")));
+    markers += bytesOf(marker(kConfig, 271, kBegin));
+  }
+  auto const seconds = [&](std::string const& records) {
+    log->received(records);
+    return secondsOf([&] { log->run(); });
+  };
+  double const forElements = seconds(elements);
+  EXPECT_LT(seconds(markers), 20 * forElements);
 }
 
 }  // namespace

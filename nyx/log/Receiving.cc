@@ -170,11 +170,16 @@ void StreamAdapter::received(std::size_t index, void const* key) {
   unmark(index, key);
 }
 
-// A running transfer has brought the element.
+// The end of a running transfer leaves the element, if it is there.
 void StreamAdapter::named(std::size_t index, void const* key) {
-  if (!flowIn_) return;
-  auto const found = flowIn_->marked.find(ItemAt{index, key});
-  if (found != flowIn_->marked.end()) flowIn_->marked.erase(found);
+  if (!flowIn_ || !flowIn_->transfers[index]) return;
+  Items& named = flowIn_->named;
+  auto const found = named.find(ItemAt{index, key});
+  bool const isThere = collection(attribute(index)).find(key);
+  if (isThere && found == named.end())
+    named.emplace(index, attribute(index), key);
+  else if (!isThere && found != named.end())
+    named.erase(found);
 }
 
 // ---- Values
@@ -427,6 +432,7 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
 }
 
 // Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
+// Of all others those that are named are noted, so that a peer may begin as often as it likes.
 static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(AttrTraits::boxed); }
 
 void StreamAdapter::markElements(std::size_t index) {
@@ -435,18 +441,17 @@ void StreamAdapter::markElements(std::size_t index) {
     if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
-  if (flowIn_) forgetMarks(index);
+  if (flowIn_) forgetTransfer(index);
   Collection const& all = collection(a);
-  for (auto at = all.first(); at; at = all.behind(at.key)) {
-    if (hasAdapters(a))
-      mute(entityAt(at.value).get());
-    else if (a.kind != AttrKind::array || !a.type.operations.equal(at.value, Value(a.type).get()))
-      newFlowIn().marked.emplace(index, a, at.key);
-  }
+  if (hasAdapters(a))
+    for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
+  else if (all.count())
+    newFlowIn().transfers.set(index);
 }
 
-void StreamAdapter::forgetMarks(std::size_t index) {
-  eraseAll(flowIn_->marked, index);
+void StreamAdapter::forgetTransfer(std::size_t index) {
+  flowIn_->transfers.reset(index);
+  eraseAll(flowIn_->named, index);
   eraseAll(flowIn_->kept, index);
   settleFlowIn();
 }
@@ -456,18 +461,24 @@ void StreamAdapter::sweepElements(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const isMissing = [&](Collection::Element const& element) {
     ItemAt const item{index, element.key};
-    if (!hasAdapters(a)) return flowIn_ && flowIn_->marked.contains(item);
+    if (!hasAdapters(a)) {
+      bool const isEmptySlot =
+          a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
+      return !isEmptySlot && !flowIn_->named.contains(item);
+    }
     StreamAdapter const* const adapter = log_->adapter(*entityAt(element.value));
     if (adapter) return bool(adapter->flags_ & muted);
     bool const isKept = flowIn_ && flowIn_->kept.contains(item);
     bool const isNewHere = flowOut_ && flowOut_->changed.contains(item);
     return !isKept && !isNewHere;
   };
+  bool const isRunning = flowIn_ && flowIn_->transfers[index];
+  if (!isRunning && !hasAdapters(a)) return;
   std::vector<Value> missing;
   Collection const& all = collection(a);
   for (auto at = all.first(); at; at = all.behind(at.key))
     if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);
-  if (flowIn_) forgetMarks(index);
+  if (flowIn_) forgetTransfer(index);
   if (!missing.empty()) countMarker(index);  // another look at what is left
   for (Value const& key : missing)
     if (isOn_ && all.find(key.get())) remove(index, key.get());

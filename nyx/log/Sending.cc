@@ -34,6 +34,7 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone || !isOn_) return;
   if (!attributes_[index].isSingle && attribute(index).refersToEntities()) entity_->nyxAccessed();
+  if (flowIn_ && key) named(index, key);
   if ((flags_ & special) != sendEnable)
     handleSpecially(index, key);
   else

@@ -91,10 +91,11 @@ struct FlowIn {
     std::string text;
   };
   std::map<std::size_t, PartialText> texts;
-  Items marked;  // elements that a running transfer has not brought
-  Items kept;    // children that it will bring later
+  StreamedAttrs::Places transfers;  // running ones, of elements without adapters
+  Items named;                      // what they have brought, or what has changed here since
+  Items kept;                       // children that a running transfer will bring later
 
-  bool isEmpty() const { return texts.empty() && marked.empty() && kept.empty(); }
+  bool isEmpty() const { return texts.empty() && transfers.none() && kept.empty(); }
 };
 
 class StreamAdapter final : public Entity::NotifieeConst {
@@ -272,7 +273,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void received(std::size_t index, void const* key);
   void named(std::size_t index, void const* key);
   void keep(AttributeId id, NboAttrLog::In& in);
-  void forgetMarks(std::size_t index);
+  void forgetTransfer(std::size_t index);
   void countMarker(std::size_t index);
   void markElements(std::size_t index);
   void sweepElements(std::size_t index);
