@@ -1,7 +1,5 @@
 #include "nyx/log/Arrivals.h"
 
-#include <algorithm>
-
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 
@@ -25,10 +23,10 @@ void Arrivals::disconnect(AttrLog const& log) {
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
   auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
-  for (auto at = first; at != last; ++at) {
-    auto const& [copy, isLeft] = at->second;
+  for (auto at = first; at != last && at->second.isLeft; ++at) {
+    Ptr<Entity> const& copy = at->second.entity;
     bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
-    if (!isLeft || isJoinedHere) continue;
+    if (isJoinedHere) continue;
     if (told.fit(*copy)) return copy;
     if (!replaced && !copy->name().empty()) replaced = copy;
   }
@@ -67,8 +65,8 @@ void Arrivals::leave(std::vector<Ptr<Entity>> const& copies) {
 bool Arrivals::isReplaced(Entity const& copy) const {
   auto const found = places_.find(&copy);
   if (found == places_.end()) return false;
-  auto const [first, last] = copies_.equal_range(found->second->first);
-  return std::any_of(first, last, [](auto const& other) { return !other.second.isLeft; });
+  auto const last = std::prev(copies_.upper_bound(found->second->first));
+  return !last->second.isLeft;
 }
 
 void Arrivals::remove(Ptr<Entity> const& copy) {

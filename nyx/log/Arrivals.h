@@ -34,7 +34,8 @@ class Arrivals final : public Dir::Witness {
     Ptr<Entity> entity;
     bool isLeft = false;
   };
-  using Copies = std::multimap<std::string, Copy>;  // by what tells them apart, in the order of their coming
+  // By what tells them apart. Among those that look the same, the ones that are left come first.
+  using Copies = std::multimap<std::string, Copy>;
 
   explicit Arrivals(Dir& dir) : dir_(dir) {}
   void onGone(Entity const& entity) override;
