@@ -383,14 +383,13 @@ bool AttrLog::advance() {
 // looked at once it is applied.
 bool AttrLog::applyAll() {
   for (bool hasApplied = false;; hasApplied = true) {
-    ByteQueue const& from = input();
+    Ptr<Out> const peer = peer_ ? peer_->out_ : nullptr;
+    ByteQueue& from = peer ? peer->records() : in_;
     if (from.size() < 4 || isOver()) return hasApplied;
     std::size_t const size = load<U32>(from.data());
     isBroken_ = size < kFrameSize - 4 || size > kLongestRecord;
     if (isBroken_ || from.size() - 4 < size) return hasApplied;
-    auto const take = [this, size, peer = peer_] {
-      if (peer_ == peer) input().take(4 + size);
-    };
+    auto const take = [&] { from.take(4 + size); };
     try {
       apply({from.data() + 4, size});
       take();

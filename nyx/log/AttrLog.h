@@ -47,6 +47,7 @@ class AttrLog : public PtrInterface {
 
   // ---- Two ends in one process
 
+  // For new logs: what an end knows of one peer fits no other.
   static void connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b);
   // Applies what has come and sends what waits. False when there was nothing to do.
   bool run();
@@ -149,7 +150,6 @@ class AttrLog : public PtrInterface {
 
   // ---- Receiving
 
-  ByteQueue& input() { return peer_ ? peer_->out_->records() : in_; }
   bool applyAll();
   void apply(std::string_view record);
   void applyRoot(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);

@@ -293,6 +293,26 @@ TEST_F(Drivers, EndThoughAReactorThrows) {
   EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(last))));
 }
 
+TEST_F(Connected, AReactorMayReplaceThePeer) {
+  struct Listener : Config::Notifiee {
+    explicit Listener(Connected& ends) : ends(ends) {}
+    void onComplete() override {
+      ends.agent.log = nullptr;  // so the next one may lie in its place
+      ends.agent.log = new AttrLog;
+      AttrLog::connect(ends.agent.log, ends.driver.log);
+    }
+    Connected& ends;
+  };
+  Ptr<Config> const config = configFactory("sys");
+  agent.log->join(config);
+  drain();
+  Ptr<Config> const copy = copyOf(config);
+  auto const listener = Nyx::Testing::watch<Listener>(copy, *this);
+  config->completeIs(true);
+  drain();
+  EXPECT_TRUE(copy->complete());
+}
+
 // ---- Children that are filled before anybody hears of them
 
 TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
