@@ -424,4 +424,22 @@ TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
   EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
 }
 
+// It cannot tell of its own one yet.
+TEST(Authority, RemovesWhatThePeerMakesInThePlaceOfAChildThatWaits) {
+  Nyx::Testing::TwoEnds ends({.isAuthority = true});
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, phy, nullptr, 3);
+  ends.agent->join(dir);
+  ends.drain();
+  Ptr<Wc40StatusDir> const copy = ends.copyOf(dir);
+  copy->phyStatusIs("phy", Hardware::Phy::mdioClause45, nullptr, nullptr, 9);
+  ends.drain();
+  EXPECT_FALSE(copy->phyStatus("phy"));
+  ends.agent->join(phy);
+  ends.drain();
+  ASSERT_TRUE(copy->phyStatus("phy"));
+  EXPECT_EQ(copy->phyStatus("phy")->lane(), 3);
+}
+
 }  // namespace

@@ -556,10 +556,12 @@ bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
 // What the peer had of a child may have gone with all below it, so it is told of that anew.
 void StreamAdapter::answerItem(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
-  if (Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr) log_->lose(*child);
+  Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr;
+  if (child) log_->lose(*child);
   mark(index, key);
-  // The peer leaves a present boxed child as it is.
-  if (a.is(AttrTraits::boxed)) newFlowOut().owed.emplace(index, a, key);
+  // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
+  if (a.is(AttrTraits::boxed) || (child && !knowsArguments(log_->adapterOf(*child), index, key)))
+    newFlowOut().owed.emplace(index, a, key);
 }
 
 void StreamAdapter::markWhole(std::size_t index) {
