@@ -382,8 +382,9 @@ bool AttrLog::advance() {
 // A reactor may write to the log that is being read here, or let go of the peer, so nothing of a record is
 // looked at once it is applied.
 bool AttrLog::applyAll() {
+  Ptr<Out> peer;
   for (bool hasApplied = false;; hasApplied = true) {
-    Ptr<Out> const peer = peer_ ? peer_->out_ : nullptr;
+    if (Out* const now = peer_ ? peer_->out_.get() : nullptr; peer != now) peer = now;
     ByteQueue& from = peer ? peer->records() : in_;
     if (from.size() < 4 || isOver()) return hasApplied;
     std::size_t const size = load<U32>(from.data());
