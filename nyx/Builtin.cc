@@ -53,7 +53,7 @@ constexpr Forms kForms<std::nullptr_t>{print<std::nullptr_t>, parse<std::nullptr
                                        [](NyxType const&, void const*, NboAttrLog::Out&) {},
                                        [](NyxType const&, void*, NboAttrLog::In&) {}};
 template <class T>
-constexpr Operations kBuiltinOperations = operationsOf<T>(kForms<T>);
+constexpr Operations kBuiltinOperations = operationsOf<T, kForms<T>>();
 
 template <class T>
 constexpr NyxType builtin(char const* nameSpace, char const* name) {

@@ -144,7 +144,7 @@ struct Counting {
   static inline int comparisons = 0;
   static NyxType const nyxType;
 };
-constinit Operations const countingOperations = operationsOf<Counting>(kFields);
+constinit Operations const countingOperations = operationsOf<Counting, kFields>();
 NyxType const Counting::nyxType{
     .kind = TypeKind::value, .nameSpace = "", .longName = "Counting", .operations = countingOperations};
 

@@ -79,10 +79,11 @@ void parse(NyxType const& type, void* value, TextReader& from) {
   result = found;
 }
 
+constexpr Forms kReference{print, parse, writeReference, readReference};
+
 }  // namespace
 
-constinit Operations const kReferenceOperations =
-    operationsOf<Ptr<Entity>>({print, parse, writeReference, readReference});
+constinit Operations const kReferenceOperations = operationsOf<Ptr<Entity>, kReference>();
 
 String8 Entity::fullName() const {
   NyxAttr const* place = parentAttr();

@@ -101,8 +101,8 @@ struct Forms {
   decltype(Operations::read) read;
 };
 
-template <class T>
-constexpr Operations operationsOf(Forms const& forms) {
+template <class T, Forms const& forms>
+constexpr Operations operationsOf() {
   static_assert(!std::is_polymorphic_v<T>, "values are plain data");
   Operations o{};
   o.size = sizeof(T);
@@ -125,7 +125,7 @@ constexpr Operations operationsOf(Forms const& forms) {
   o.read = forms.read;
   o.readAndSet = [](NyxType const& type, NboAttrLog::In& from, Call set, void* object) {
     T value{};
-    type.operations.read(type, &value, from);
+    forms.read(type, &value, from);
     void const* const argument = &value;
     set(object, &argument, nullptr);
   };
@@ -146,38 +146,33 @@ void readEnumerator(NyxType const&, void* value, NboAttrLog::In& from);
 inline constexpr Forms kEnumerator{printEnumerator, parseEnumerator, writeEnumerator, readEnumerator};
 
 // A number or text as a type of its own. Its constructor checks the bounds, so it is given the whole number.
-template <class T>
-constexpr Forms wrapped() {
-  using Held = decltype(T().value());
-  return {
-      [](NyxType const&, void const* value, std::string& to) {
-        Held const held = static_cast<T const*>(value)->value();
-        typeOf<Held>().operations.print(typeOf<Held>(), &held, to);
-      },
-      [](NyxType const&, void* value, TextReader& from) {
-        if constexpr (std::is_same_v<Held, double>)
-          *static_cast<T*>(value) = T(from.number());
-        else if constexpr (std::is_integral_v<Held>)
-          *static_cast<T*>(value) = T(from.integer());
-        else
-          *static_cast<T*>(value) = T(Held(from.quoted()));
-      },
-      [](NyxType const&, void const* value, NboAttrLog::Out& to) {
-        to.put(static_cast<T const*>(value)->value());
-      },
-      [](NyxType const&, void* value, NboAttrLog::In& from) {
-        *static_cast<T*>(value) = T(from.next<Held>());
-      },
-  };
-}
+template <class T, class Held = decltype(T().value())>
+inline constexpr Forms kWrapped{
+    [](NyxType const&, void const* value, std::string& to) {
+      Held const held = static_cast<T const*>(value)->value();
+      typeOf<Held>().operations.print(typeOf<Held>(), &held, to);
+    },
+    [](NyxType const&, void* value, TextReader& from) {
+      if constexpr (std::is_same_v<Held, double>)
+        *static_cast<T*>(value) = T(from.number());
+      else if constexpr (std::is_integral_v<Held>)
+        *static_cast<T*>(value) = T(from.integer());
+      else
+        *static_cast<T*>(value) = T(Held(from.quoted()));
+    },
+    [](NyxType const&, void const* value, NboAttrLog::Out& to) {
+      to.put(static_cast<T const*>(value)->value());
+    },
+    [](NyxType const&, void* value, NboAttrLog::In& from) { *static_cast<T*>(value) = T(from.next<Held>()); },
+};
 
 template <class T>
-inline constexpr Operations kOperations = operationsOf<T>(kFields);
+inline constexpr Operations kOperations = operationsOf<T, kFields>();
 template <class T>
 requires std::is_enum_v<T>
-inline constexpr Operations kOperations<T> = operationsOf<T>(kEnumerator);
+inline constexpr Operations kOperations<T> = operationsOf<T, kEnumerator>();
 template <class T>
-inline constexpr Operations kWrappedOperations = operationsOf<T>(wrapped<T>());
+inline constexpr Operations kWrappedOperations = operationsOf<T, kWrapped<T>>();
 
 void writeReference(NyxType const&, void const* value, NboAttrLog::Out& to);
 void readReference(NyxType const&, void* value, NboAttrLog::In& from);

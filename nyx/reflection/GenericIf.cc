@@ -115,8 +115,8 @@ static void parseList(NyxType const&, void* value, TextReader& from) {
 }
 
 // No log has lists of arguments.
-static constexpr Operations kListOperations = operationsOf<GenericIf::List>(
-    {.print = printList, .parse = parseList, .write = nullptr, .read = nullptr});
+static constexpr Forms kList{.print = printList, .parse = parseList, .write = nullptr, .read = nullptr};
+static constexpr Operations kListOperations = operationsOf<GenericIf::List, kList>();
 constinit NyxType const GenericIf::List::nyxType{.kind = TypeKind::builtin,
                                                  .nameSpace = "Nyx",
                                                  .longName = "GenericIf::List",
