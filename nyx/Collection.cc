@@ -64,21 +64,21 @@ Tree::Node** Tree::at(Place const& place) const {
   return link && place.isAt(**link) ? link : nullptr;
 }
 
-void const* Tree::find(Kind const& kind, void const* key) const {
+void const* Tree::valueAt(Kind const& kind, void const* key) const {
   Node** const link = at(Place(kind, key));
   return link ? (*link)->value(kind) : nullptr;
 }
 
-Collection::Element Tree::first(Kind const& kind) const {
+Collection::Element Tree::lowest(Kind const& kind) const {
   return Node::element(firstThat([](Node&) { return true; }), kind);
 }
 
-Collection::Element Tree::from(Kind const& kind, void const* key) const {
+Collection::Element Tree::notBefore(Kind const& kind, void const* key) const {
   Place const place(kind, key);
   return Node::element(firstThat([&](Node& n) { return !place.isBehind(n); }), kind);
 }
 
-Collection::Element Tree::behind(Kind const& kind, void const* key) const {
+Collection::Element Tree::after(Kind const& kind, void const* key) const {
   Place const place(kind, key);
   return Node::element(firstThat([&](Node& n) { return place.isBefore(n); }), kind);
 }

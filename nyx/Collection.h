@@ -102,10 +102,10 @@ class Tree : public Collection {
   };
 
   explicit Tree(U32 stamp) : Collection(stamp) {}
-  void const* find(Kind const& kind, void const* key) const;
-  Element first(Kind const& kind) const;
-  Element from(Kind const& kind, void const* key) const;
-  Element behind(Kind const& kind, void const* key) const;
+  void const* valueAt(Kind const& kind, void const* key) const;
+  Element lowest(Kind const& kind) const;
+  Element notBefore(Kind const& kind, void const* key) const;
+  Element after(Kind const& kind, void const* key) const;
   void insert(Kind const& kind, void const* key, void const* value);  // a present value is replaced
   void erase(Kind const& kind, void const* key);
   void clear(Kind const& kind);
@@ -145,10 +145,10 @@ class Map final : public Tree {
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
 
-  void const* find(void const* key) const override { return Tree::find(kKind, key); }
-  Element first() const override { return Tree::first(kKind); }
-  Element from(void const* key) const override { return Tree::from(kKind, key); }
-  Element behind(void const* key) const override { return Tree::behind(kKind, key); }
+  void const* find(void const* key) const override { return valueAt(kKind, key); }
+  Element first() const override { return lowest(kKind); }
+  Element from(void const* key) const override { return notBefore(kKind, key); }
+  Element behind(void const* key) const override { return after(kKind, key); }
 
   // For the mutators of the entity that has the collection.
   void insert(K const& key, Value const& value) {
