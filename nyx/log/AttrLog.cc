@@ -1,7 +1,6 @@
 #include "nyx/log/AttrLog.h"
 
 #include <algorithm>
-#include <random>
 
 #include "nyx/log/Arrivals.h"
 #include "nyx/log/ToldArguments.h"
@@ -45,12 +44,6 @@ void AttrLog::giveUp() {
 }
 
 // ---- Entities on the log
-
-// It begins like the golden ratio, which spreads ids that follow one another. What comes behind is random.
-U64 AdapterTable::factorOfProcess() {
-  static U64 const factor = 0x9e3779b97f4a7c15 ^ U64(std::random_device()()) << 8;
-  return factor;
-}
 
 StreamAdapter* AttrLog::adapter(Entity const& entity) const {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
@@ -287,7 +280,12 @@ bool AttrLog::sendRoot() {
     out_->end();
   } else if (coming->isAttached() && coming->knowsArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
-    coming->doSerializeOrphan();
+    try {
+      coming->doSerializeOrphan();
+    } catch (AttrLogRecordException const&) {  // it would never go out
+      detach(*coming->entity_);
+      coming->onNotificationException(0);
+    }
   }
   roots_.pop_front();
   if (coming) coming->isComing_ = false;

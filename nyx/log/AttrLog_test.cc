@@ -6,8 +6,10 @@
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
 #include "nyx/log/Testing.h"
+#include "phy/HwPhyDiradu.h"
 
 using namespace Hardware::Diradu;
+using Hardware::Phy::Wc40Config;
 using Nyx::Ptr, Nyx::AttrLog, Nyx::StreamAdapter, Nyx::NboAttrLog::Out;
 
 namespace {
@@ -201,6 +203,20 @@ TEST(Unsent, ElementsDoNotKeepTheOthersBack) {
   EXPECT_THROW(ends.drain(), int);
   ends.drain();
   EXPECT_EQ(ends.copyOf(config)->dedoduvPortGroupDefault().count(), 300u);
+}
+
+TEST(Unsent, RootsDoNotKeepTheOthersBack) {
+  std::vector<Nyx::AttributeId> unsent;
+  Nyx::Testing::TwoEnds ends({.onUnsent = [&](auto const&, Nyx::AttributeId id) { unsent.push_back(id); }});
+  std::string const tooLong(Nyx::NboAttrLog::kLongestRecord, 'x');
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, tooLong, "", 3);
+  Ptr<Config> const config = configFactory("sys");
+  ends.agent->join(phy);
+  ends.agent->join(config);
+  ends.drain();
+  EXPECT_THAT(unsent, testing::ElementsAre(0));
+  EXPECT_FALSE(ends.copyOf(phy));
+  EXPECT_TRUE(ends.copyOf(config));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // What a peer sends: applied, or refused without a trace.
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
 #include "nyx/AttrLog.h"
@@ -233,7 +235,6 @@ TEST_F(Received, NothingByWhoMayNotWrite) {
     }
 }
 
-// The peer may be newer than this end.
 // What this end has joined may get other references among its arguments.
 TEST_F(Received, NoArgumentsForWhatThePeerMayNotChange) {
   using Hardware::Mdio::Device;
@@ -276,6 +277,7 @@ TEST_F(Received, NoReferenceToWhatHasEnded) {
   }
 }
 
+// The peer may be newer than this end.
 TEST_F(Received, EnumeratorsThatAreUnknownHere) {
   apply({open(kChip, 258, item(U32(99))), created(kPort, 261, items(U32(98), U64(20)))});
   EXPECT_EQ(chip->model(), 99u);
