@@ -1,4 +1,6 @@
 // The constant tables from which the framework works with types that it does not know.
+#include <algorithm>
+
 #include "Code.h"
 #include "Cpp.h"
 
@@ -184,6 +186,7 @@ std::string typeTable(Type const& type) {
       .add("base", type.base ? "&" + typeObject(*type.base, type) : "")
       .add("attributes", type.members.empty() ? "" : type.name + "::nyxAttributes")
       .add("enumerators", type.enumerators.empty() ? "" : enumeratorTable(type))
+      .add("ownsEntities", flag(std::ranges::any_of(type.members, &Member::ownsEntities)))
       .add("keyType", type.key ? "&" + typeOf(*type.key, type) : "")
       .add("isNamed", flag(type.named))
       .add("isRoot", flag(type.root))

@@ -14,26 +14,26 @@ bool Entity::handleUnsent(NotifieeConst& streamAdapter, AttributeId id) {
   return !(kept && references() == 1);
 }
 
+// Most entities that are mirrored have one stream adapter, which stands first. It needs no snapshot: it runs
+// nobody else's code, unless it cannot send the change. Returns the first of those who are still to be told.
+inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void const* key) {
+  NotifieeConst* const first = firstReactor_;
+  bool const isAlone = first->standsFirst_ && !(first->next_ && first->next_->standsFirst_);
+  if (!isAlone || !first->isListening()) return first;
+  try {
+    first->nyxOnChange(id, key);
+  } catch (...) {
+    if (!handleUnsent(*first, id)) return nullptr;
+  }
+  NotifieeConst* const rest = firstReactor_;  // the adapter may have left the list
+  return rest && rest->standsFirst_ ? rest->next_ : rest;
+}
+
 // Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
 // and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
 // released without a call.
 template <class Call>
-void Entity::eachReactor(AttributeId id, Call call) {
-  // The stream adapter, which most entities that are mirrored have one of, needs no snapshot: it runs nobody
-  // else's code, unless it cannot send the change.
-  NotifieeConst* rest = firstReactor_;
-  if (rest->standsFirst_ && !(rest->next_ && rest->next_->standsFirst_) && rest->isListening() &&
-      !rest->notifierType_) {
-    try {
-      call(*rest);
-    } catch (...) {
-      if (!handleUnsent(*rest, id)) return;
-    }
-    rest = firstReactor_;  // the adapter may have left the list
-    if (rest && rest->standsFirst_) rest = rest->next_;
-    if (!rest) return;
-  }
-
+void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
   NotifieeConst* few[16];
   std::unique_ptr<NotifieeConst*[]> many;
   NotifieeConst** all = few;
@@ -42,7 +42,7 @@ void Entity::eachReactor(AttributeId id, Call call) {
     all = many.get();
   }
   std::size_t count = 0;
-  for (NotifieeConst* r = rest; r; r = r->next_)
+  for (NotifieeConst* r = first; r; r = r->next_)
     if (r->isListening() && r->references()) {  // not in its constructor or destructor
       r->referencesInc();
       all[count++] = r;
@@ -66,7 +66,9 @@ void Entity::eachReactor(AttributeId id, Call call) {
 }
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
-  eachReactor(id, [&](NotifieeConst& reactor) {
+  NotifieeConst* const first = tellStreamAdapter(id, nullptr);
+  if (!first) return;
+  eachReactor(first, id, [&](NotifieeConst& reactor) {
     if (!reactor.notifierType_)
       reactor.nyxOnChange(id, nullptr);
     else if (reactor.notifierType_->isA(notifier))
@@ -76,7 +78,9 @@ void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook,
                      KeyHook call) {
-  eachReactor(id, [&](NotifieeConst& reactor) {
+  NotifieeConst* const first = tellStreamAdapter(id, key);
+  if (!first) return;
+  eachReactor(first, id, [&](NotifieeConst& reactor) {
     if (!reactor.notifierType_)
       reactor.nyxOnChange(id, key);
     else if (reactor.notifierType_->isA(notifier))
@@ -86,7 +90,8 @@ void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, v
 
 void Entity::zeroReferencesIs(bool) {
   constexpr AttributeId kZeroReferences = 5;
-  if (registered_) eachReactor(kZeroReferences, [](NotifieeConst& reactor) { reactor.onZeroReferences(); });
+  if (registered_)
+    eachReactor(firstReactor_, kZeroReferences, [](NotifieeConst& reactor) { reactor.onZeroReferences(); });
 }
 
 // Stream adapters go to the head, so that a change is on its way to the peers before anybody reacts to it.
@@ -199,9 +204,11 @@ static void ignoringErrors(Step step) {
 }
 
 void Entity::deleteChildren() {
-  for (NyxType const* type = fwkType(); type; type = type->base)
+  for (NyxType const* type = fwkType(); type; type = type->base) {
+    if (!type->ownsEntities) continue;
     for (NyxAttr const& a : type->attributes)
       if (a.ownsEntities()) deleteChildren(a);
+  }
 }
 
 void Entity::deleteChildren(NyxAttr const& a) {

@@ -5,19 +5,26 @@
 namespace Nyx {
 
 void ByteQueue::makeRoom(std::size_t size, std::size_t written) {
-  if (room() >= size) return;
+  if (std::size_t(limit_ - to_) >= size) return;
   std::size_t const used = this->size();
-  if (capacity_ < used + size) {
-    std::size_t const capacity = std::max<std::size_t>({2 * capacity_, used + size, 4096});
-    std::unique_ptr<char[]> larger(new char[capacity]);
-    if (used + written) std::memcpy(larger.get(), data(), used + written);
-    bytes_ = std::move(larger);
-    capacity_ = capacity;
+  std::size_t const capacity = limit_ - bytes_.get();
+  if (capacity < used + size) {
+    std::size_t const larger = std::max<std::size_t>({2 * capacity, used + size, 4096});
+    std::unique_ptr<char[]> bytes(new char[larger]);
+    if (used + written) std::memcpy(bytes.get(), from_, used + written);
+    bytes_ = std::move(bytes);
+    limit_ = bytes_.get() + larger;
   } else {
-    std::memmove(bytes_.get(), data(), used + written);
+    std::memmove(bytes_.get(), from_, used + written);
   }
-  from_ = 0;
-  to_ = used;
+  from_ = bytes_.get();
+  to_ = from_ + used;
+}
+
+void ItemWriter::makeRoom(std::size_t size) {
+  std::size_t const written = at_ - queue_.end();
+  queue_.makeRoom(written + size, written);
+  at_ = queue_.end() + written;
 }
 
 }  // namespace Nyx

@@ -48,22 +48,22 @@ using BitsOf =
 // Bytes that wait: added at the end, taken from the start.
 class ByteQueue {
  public:
-  char* data() const { return bytes_.get() + from_; }
+  char* data() const { return from_; }
   std::size_t size() const { return to_ - from_; }
-  // Room behind the last byte. What is written there counts once it is added.
-  char* end() const { return bytes_.get() + to_; }
-  std::size_t room() const { return capacity_ - to_; }
+  // Room behind the last byte, up to the limit. What is written there counts once it is added.
+  char* end() const { return to_; }
+  char* limit() const { return limit_; }
   // Makes room for so many bytes, the first of which have been written already.
   void makeRoom(std::size_t size, std::size_t written = 0);
   void add(std::size_t size) { to_ += size; }
   void take(std::size_t size) {
     from_ += size;
-    if (from_ == to_) from_ = to_ = 0;
+    if (from_ == to_) from_ = to_ = bytes_.get();
   }
 
  private:
   std::unique_ptr<char[]> bytes_;
-  std::size_t capacity_ = 0, from_ = 0, to_ = 0;
+  char *from_ = nullptr, *to_ = nullptr, *limit_ = nullptr;
 };
 
 // Writes items behind the end of a queue.
@@ -81,13 +81,13 @@ class ItemWriter {
 
  protected:
   char* next(std::size_t size) {
-    if (queue_.room() - written_ < size) queue_.makeRoom(written_ + size, written_);
-    char* const at = queue_.end() + written_;
-    written_ += size;
-    return at;
+    if (std::size_t(queue_.limit() - at_) < size) makeRoom(size);
+    return std::exchange(at_, at_ + size);
   }
+  void makeRoom(std::size_t size);
+
   ByteQueue queue_;
-  std::size_t written_ = 0;  // of what does not count yet
+  char* at_ = nullptr;  // behind what does not count yet
 };
 
 // Reads items up to the end that it was given, never beyond.

@@ -65,16 +65,17 @@ class Out : public PtrInterface, public ItemWriter {
 
   // Begins a record. It is on the log once it has been ended; one that was not, or is too long, is dropped.
   void nextHeaderIs(MsgHeader const& header) {
-    written_ = 0;
+    at_ = queue_.end();
     char* const at = next(kFrameSize - 1);
     header.write(at + 4);
     store(kStart, at + 4 + MsgHeader::kSize);
   }
   void end() {
     put(kEnd);
-    if (written_ > kLongestRecord) throw AttrLogRecordException("a record is too long");
-    store(U32(written_ - 4), queue_.end());
-    queue_.add(std::exchange(written_, 0));
+    std::size_t const size = at_ - queue_.end();
+    if (size > kLongestRecord) throw AttrLogRecordException("a record is too long");
+    store(U32(size - 4), queue_.end());
+    queue_.add(size);
     ++count_;
   }
   U64 count() const { return count_; }  // of records written so far
@@ -93,7 +94,7 @@ class Out : public PtrInterface, public ItemWriter {
 };
 
 // Reads one record's body.
-class In : public PtrInterface, public ItemReader {
+class In : public ItemReader {
  public:
   In(char const* from, char const* end, AttrLog* log = nullptr) : ItemReader(from, end), log_(log) {}
 

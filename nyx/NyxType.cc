@@ -20,7 +20,7 @@ Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
 Ptr<Entity> NyxType::newEntity(NboAttrLog::In& in) const {
   if (kind != TypeKind::entity || !make)
     throwRangeException("no entities are made of the type " + fullName());
-  Values arguments;
+  Values arguments(constructorParameters().size());
   auto const read = [&](NyxType const& type) { type.operations.read(type, arguments.add(type).get(), in); };
   if (isNamed) read(typeOf<Name>());
   eachArgument([&](NyxAttr const& a) { read(a.type); });

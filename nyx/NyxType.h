@@ -4,7 +4,7 @@
 
 #include <array>
 #include <atomic>
-#include <memory_resource>
+#include <memory>
 #include <new>
 #include <span>
 #include <string>
@@ -140,6 +140,7 @@ class NyxType {
   NyxType const* base = nullptr;
   std::span<NyxAttr const> attributes{};  // its own, in the order of their ids
   std::span<char const* const> enumerators{};
+  bool ownsEntities = false;         // under some of its own attributes
   NyxType const* keyType = nullptr;  // what it is keyed by where it is owned
   bool isNamed = false;              // takes a name as first constructor argument
   bool isRoot = false;               // can be made by name
@@ -302,29 +303,36 @@ class Value {
   alignas(std::max_align_t) char near_[32];
 };
 
-// Several values, and their addresses as functions without types take them. Both move when one is added.
+// Up to so many values, and their addresses as functions without types take them.
 class Values {
  public:
-  Values() { all_.reserve(kFew), addresses_.reserve(kFew); }
-  Value& add(NyxType const& type) { return all_.emplace_back(type); }
-  Value& add(Value const& value) { return all_.emplace_back(value); }
+  explicit Values(std::size_t most)
+      : far_(most > kFew ? new std::byte[most * kEach] : nullptr),
+        all_(reinterpret_cast<Value*>(far_ ? far_.get() : near_)),
+        addresses_(reinterpret_cast<void const**>(all_ + most)) {}
+  Values(Values const&) = delete;
+  ~Values() { std::destroy_n(all_, size_); }
+
+  Value& add(auto const& typeOrValue) {
+    Value* const added = new (all_ + size_) Value(typeOrValue);
+    addresses_[size_++] = added->get();
+    return *added;
+  }
   Value& operator[](std::size_t i) { return all_[i]; }
   Value const& operator[](std::size_t i) const { return all_[i]; }
-  std::size_t size() const { return all_.size(); }
-  auto begin() const { return all_.begin(); }
-  auto end() const { return all_.end(); }
-  operator void const* const*() const {
-    addresses_.clear();
-    for (Value const& value : all_) addresses_.push_back(value.get());
-    return addresses_.data();
-  }
+  std::size_t size() const { return size_; }
+  Value const* begin() const { return all_; }
+  Value const* end() const { return all_ + size_; }
+  operator void const* const*() const { return addresses_; }
 
  private:
   static constexpr std::size_t kFew = 16;  // need no memory of their own
-  alignas(Value) std::byte near_[kFew * (sizeof(Value) + sizeof(void*))];
-  std::pmr::monotonic_buffer_resource memory_{near_, sizeof near_};
-  std::pmr::vector<Value> all_{&memory_};
-  mutable std::pmr::vector<void const*> addresses_ = std::pmr::vector<void const*>(&memory_);
+  static constexpr std::size_t kEach = sizeof(Value) + sizeof(void*);
+  alignas(Value) std::byte near_[kFew * kEach];
+  std::unique_ptr<std::byte[]> far_;
+  Value* all_;
+  void const** addresses_;
+  std::size_t size_ = 0;
 };
 
 // Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.

@@ -330,7 +330,7 @@ void AttrLog::beginPass() {
 bool AttrLog::mayGoOn() {
   if (recordsSeen_ != out_->count()) {
     recordsSeen_ = out_->count();
-    isStopped_ = !continueFlowOut() || !hasRoom();
+    isStopped_ = !hasRoom() || !continueFlowOut();
   }
   return !isStopped_;
 }
@@ -402,21 +402,21 @@ bool AttrLog::applyAll() {
   }
 }
 
-void AttrLog::apply(std::string_view record) {
+[[gnu::always_inline]] inline void AttrLog::apply(std::string_view record) {
   constexpr std::size_t kBody = MsgHeader::kSize + 1;
   if (U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
   MsgHeader const header = MsgHeader::read(record.data());
-  U64 const entityId = fromPeer(header.entityId);
   In in(record.data() + kBody, &record.back(), this);
 
-  if (entityId < 2) return applyRoot(header, in);
+  if (header.entityId < 2) return applyRoot(header, in);
+  U64 const entityId = fromPeer(header.entityId);
   if (!current_ || current_->entityId_ != entityId) {  // changes come in runs
     StreamAdapter* const adapter = known(entityId);
     if (!adapter) return;  // the entity has gone while the record was under way
     current_ = adapter;
   }
-  if (current_->isOn_) current_->apply(header, in);
+  if (current_->isOn_) current_->apply(header.attributeId, header.kind, in);
 }
 
 void AttrLog::applyRoot(MsgHeader const& header, In& in) {

@@ -89,7 +89,7 @@ class AttrLog : public PtrInterface {
  protected:
   ~AttrLog() override;
   // Whether a pass may go on: asked after each record. A full log ends it in any case.
-  virtual bool continueFlowOut() { return hasRoom(); }
+  virtual bool continueFlowOut() { return true; }
 
  private:
   friend class Arrivals;

@@ -42,15 +42,18 @@ class StreamAdapter::Applying {
     adapter.applied_ = {index, key};
     again();
   }
-  // Of a single value or reference.
-  Applying(StreamAdapter& adapter, std::size_t index) : Applying(adapter, index, nullptr) {
-    adapter.echo_ = adapter.attribute(index).id;
-  }
-  ~Applying() {
-    adapter_.flags_ &= ~reactorActive;
-    adapter_.echo_ = 0;
-  }
+  ~Applying() { adapter_.flags_ &= ~reactorActive; }
   void again() { adapter_.flags_ |= reactorActive; }
+
+ private:
+  StreamAdapter& adapter_;
+};
+
+// The same for a single value or reference.
+class StreamAdapter::Echo {
+ public:
+  Echo(StreamAdapter& adapter, AttributeId id) : adapter_(adapter) { adapter.echo_ = id; }
+  ~Echo() { adapter_.echo_ = 0; }
 
  private:
   StreamAdapter& adapter_;
@@ -87,30 +90,29 @@ void StreamAdapter::read(NyxType const& type, void* value, In& in) {
 }
 
 void StreamAdapter::refuse() const {
-  if (flags_ & reactorActive) throwInternalException("entity reactor is already active");
+  if (flags_ & reactorActive || echo_) throwInternalException("entity reactor is already active");
   throwInternalException("write-update from readonly proxy: " + entity_->fullName().str() +
                          " peerName: " + log_->options().peerName.str());
 }
 
-void StreamAdapter::apply(NboAttrLog::MsgHeader const& header, In& in) {
-  if (log_->options().isAuthority && !isCopy_) return answer(header, in);
-  switch (Marker const marker = Marker(header.kind)) {
+void StreamAdapter::apply(AttributeId id, U32 kind, In& in) {
+  if (log_->options().isAuthority && !isCopy_) return answer(id, kind, in);
+  switch (Marker const marker = Marker(kind)) {
     case Marker::begin:
     case Marker::abort:
     case Marker::end:
-      return handleAttrTransaction(header.attributeId, marker);
+      return handleAttrTransaction(id, marker);
     case Marker::keep:
-      return keep(header.attributeId, in);
+      return keep(id, in);
     default:
-      return handleAttrDeserialization(header.attributeId, in);
+      return handleAttrDeserialization(id, in);
   }
 }
 
 void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
   checkWritable();
   std::size_t const plain = attributes_.index(id);  // of most records
-  if (plain != StreamedAttrs::kNone && attributes_[plain].isSingle && !attributes_[plain].isText)
-    return applyValue(plain, in);
+  if (plain != StreamedAttrs::kNone && attributes_[plain].isPlain) return applyValue(plain, in);
 
   if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
   char const* argumentsEnd = nullptr;
@@ -124,6 +126,8 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
     applyRemoval(index, in, argumentsEnd);
   else if (streamed.isText)
     applyText(index, in);
+  else if (streamed.isSingle)
+    applyValue(index, in);
   else if (streamed.attribute.ownsEntities())
     applyChild(index, in, argumentsEnd);
   else
@@ -184,19 +188,18 @@ void StreamAdapter::named(std::size_t index, void const* key) {
 
 // ---- Values
 
-void StreamAdapter::applyValue(std::size_t index, In& in) {
+inline void StreamAdapter::applyValue(std::size_t index, In& in) {
   NyxAttr const& a = attribute(index);
+  Echo const echo(*this, a.id);
   if (a.type.kind != TypeKind::enumeration) {
-    Applying const applying(*this, index);
     a.type.operations.readAndSet(a.type, in, a.set, entity_);
-    bool const hasState = flowOut_ || !references_.empty();
-    if ((flags_ & reactorActive) && hasState) received(index, nullptr);  // it was so already
-    return;
+  } else {
+    U32 number;
+    read(a.type, &number, in);
+    void const* const argument = &number;
+    a.set(entity_, &argument, nullptr);
   }
-  Value value(a.type);
-  read(a.type, value.get(), in);
-  void const* const argument = value.get();
-  apply(a.set, &argument, index, nullptr);
+  if (echo_ && (flowOut_ || !references_.empty())) received(index, nullptr);  // it was so already
 }
 
 void StreamAdapter::applyText(std::size_t index, In& in) {
@@ -516,16 +519,15 @@ void StreamAdapter::applySyncMode(U32 mode) {
 // ---- Answering
 
 // This end alone decides about the entity. The peer gets what it has written about back as it is here.
-void StreamAdapter::answer(NboAttrLog::MsgHeader const& header, In& in) {
-  AttributeId id = header.attributeId;
+void StreamAdapter::answer(AttributeId id, U32 kind, In& in) {
   char const* argumentsEnd = nullptr;
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
   bool const isRemoval = S32(id) < 0;
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
   if (index == StreamedAttrs::kNone) return;
 
-  bool const isMarker = header.kind >= U32(Marker::begin) && header.kind <= U32(Marker::keep);
-  if (isMarker && header.kind != U32(Marker::end)) return;
+  bool const isMarker = kind >= U32(Marker::begin) && kind <= U32(Marker::keep);
+  if (isMarker && kind != U32(Marker::end)) return;
   if (!attribute(index).isCollection())
     answerItem(index, nullptr);
   else if (isMarker || !answerElement(index, isRemoval, in))

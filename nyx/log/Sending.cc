@@ -27,7 +27,6 @@ inline bool StreamAdapter::isApplied(std::size_t index, void const* key) const {
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   if (id == echo_) {  // the peer has told it
     echo_ = 0;
-    flags_ &= ~reactorActive;
     if (flowOut_ || !references_.empty()) received(attributes_.index(id), nullptr);
     return;
   }
@@ -97,14 +96,9 @@ void StreamAdapter::unmark(std::size_t index, void const* key) {
 
 // Sends an attribute or element as it is now, or leaves it for later.
 StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) {
-  if (!references_.empty() && attribute(index).refersToEntities() && forgetReferences(index, key))
-    mark(index, key);
   Outcome outcome = Outcome::sent;
   try {
-    outcome = hasTextUnderWay() && dropText(index, key) ? Outcome::full
-              : attributes_[index].isSingle             ? putValue(index)
-              : attribute(index).ownsEntities()         ? putChild(index, key)
-                                                        : putElement(index, key);
+    outcome = put(index, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
     if (flowOut_) unmark(index, key);
     if (!isPassing()) throw;
@@ -119,26 +113,50 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) 
   return outcome;
 }
 
-inline void StreamAdapter::header(AttributeId id, U32 length, U32 kind) {
-  log_->out().nextHeaderIs({entityId_, id, !length, length, kind});
+inline StreamAdapter::Outcome StreamAdapter::put(std::size_t index, void const* key) {
+  StreamedAttrs::Streamed const& streamed = attributes_[index];
+  if (!streamed.isPlain) return putOther(index, key);
+  if (!mayWrite()) return Outcome::full;
+  putPlain(streamed);
+  return Outcome::sent;
 }
 
-StreamAdapter::Outcome StreamAdapter::putValue(std::size_t index) {
+StreamAdapter::Outcome StreamAdapter::putOther(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
+  if (hasTextUnderWay() && dropText(index, key)) return Outcome::full;
+  if (!references_.empty() && a.refersToEntities() && forgetReferences(index, key)) mark(index, key);
+  if (a.ownsEntities()) return putChild(index, key);
+  if (a.isCollection()) return putElement(index, key);
   void const* const value = a.field(entity_);
-  if (attributes_[index].isText) return putText(index, nullptr, *static_cast<String8 const*>(value));
+  if (a.kind == AttrKind::value) return putText(index, nullptr, *static_cast<String8 const*>(value));
   if (!mayWrite()) return Outcome::full;
   entity_->nyxAccessed();
-  if (a.kind == AttrKind::reference && !idOf(entityAt(value).get(), index, nullptr)) return Outcome::waits;
-  header(a.id, attributes_[index].changeLength);
-  a.type.operations.write(a.type, value, log_->out());
-  log_->out().end();
+  std::optional<U64> const id = idOf(entityAt(value).get(), index, nullptr);
+  if (!id) return Outcome::waits;
+  NboAttrLog::Out& out = begin(a.id);
+  out.put(*id);
+  out.end();
   return Outcome::sent;
+}
+
+// Begins a record about the entity.
+inline NboAttrLog::Out& StreamAdapter::begin(AttributeId id, U32 length, U32 kind) {
+  NboAttrLog::Out& out = log_->out();
+  out.nextHeaderIs({entityId_, id, !length, length, kind});
+  return out;
+}
+
+// Writes a single value as its type does.
+inline void StreamAdapter::putPlain(StreamedAttrs::Streamed const& streamed) {
+  NyxAttr const& a = streamed.attribute;
+  entity_->nyxAccessed();
+  NboAttrLog::Out& out = begin(a.id, streamed.changeLength);
+  a.type.operations.write(a.type, a.field(entity_), out);
+  out.end();
 }
 
 StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
-  NboAttrLog::Out& out = log_->out();
   void const* value = collection(a).find(key);
   if (attributes_[index].isText) {
     constexpr std::size_t kLongestKey = kBlock - 34;
@@ -158,7 +176,8 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* 
     putRemoval(index, key);
     return Outcome::sent;
   }
-  header(a.id, value ? attributes_[index].changeLength : attributes_[index].removalLength);
+  NboAttrLog::Out& out =
+      begin(a.id, value ? attributes_[index].changeLength : attributes_[index].removalLength);
   if (a.kind != AttrKind::values && a.kind != AttrKind::references)
     a.keyType->operations.write(*a.keyType, key, out);
   if (value)
@@ -172,8 +191,7 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* 
 void StreamAdapter::putRemoval(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   if (a.isCollection()) {
-    header(-a.id, attributes_[index].removalLength);
-    a.keyType->operations.write(*a.keyType, key, log_->out());
+    a.keyType->operations.write(*a.keyType, key, begin(-a.id, attributes_[index].removalLength));
   } else {
     log_->out().nextHeaderIs({.entityId = entityId_, .attributeId = -a.id, .isOpen = false});
   }
@@ -183,9 +201,9 @@ void StreamAdapter::putRemoval(std::size_t index, void const* key) {
 // A marker with a key is about that element.
 void StreamAdapter::putMarker(std::size_t index, Marker marker, void const* key) {
   NyxAttr const& a = attribute(index);
-  header(a.id, 0, U32(marker));
-  if (key) a.keyType->operations.write(*a.keyType, key, log_->out());
-  log_->out().end();
+  NboAttrLog::Out& out = begin(a.id, 0, U32(marker));
+  if (key) a.keyType->operations.write(*a.keyType, key, out);
+  out.end();
 }
 
 // ---- Children
@@ -233,8 +251,7 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
 }
 
 void StreamAdapter::putCreation(std::size_t index, Entity& child, U64 childId) {
-  NboAttrLog::Out& out = log_->out();
-  header(attribute(index).id, 0, NboAttrLog::kChildCreation);
+  NboAttrLog::Out& out = begin(attribute(index).id, 0, NboAttrLog::kChildCreation);
   for (auto const& [name, type, attribute] : attributes_[index].creation) {
     if (!attribute) {
       out.put(child.name());
@@ -263,9 +280,8 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t index, void const* key
 
 // Whether it was the last one.
 bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
-  NboAttrLog::Out& out = log_->out();
   std::size_t const overhead = NboAttrLog::kFrameSize + 1;
-  header(attribute(text.index).id);
+  NboAttrLog::Out& out = begin(attribute(text.index).id);
   std::size_t keySize = 0;
   if (text.key) {
     out.put(*text.key);
@@ -444,17 +460,24 @@ AttributeId StreamAdapter::pass(AttributeId from) {
     AttributeId const id = attribute(flowOut_->walk->index).id;
     if (!walk()) return id;
   }
-  for (std::size_t index = attributes_.firstFrom(from); index < attributes_.size(); ++index) {
+  std::size_t const end = attributes_.size();
+  for (std::size_t index = attributes_.firstFrom(from); index < end; ++index) {
     if (passAttribute(index)) continue;
     bool const isLeft = flowOut_->unsent[index] || flowOut_->last;
     if (isLeft) return attribute(index).id;
-    return index + 1 < attributes_.size() ? attribute(index + 1).id : 0;
+    return index + 1 < end ? attribute(index + 1).id : 0;
   }
   return 0;
 }
 
 // Sends what an attribute has to send. False when the pass has to stop.
-bool StreamAdapter::passAttribute(std::size_t index) {
+inline bool StreamAdapter::passAttribute(std::size_t index) {
+  if (attributes_[index].isPlain) {
+    if (!flowOut_->unsent[index]) return true;
+    putPlain(attributes_[index]);
+    flowOut_->unsent.reset(index);
+    return log_->mayGoOn();
+  }
   NyxAttr const& a = attribute(index);
   if (a.isCollection()) return (!flowOut_->unsent[index] || beginWalk(index)) && passChanged(index);
   if (!flowOut_->unsent[index]) return true;

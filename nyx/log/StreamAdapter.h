@@ -164,6 +164,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   friend class AttrLog;
   friend class Entity;
   class Applying;
+  class Echo;
   class CreatingAgain;
 
   StreamAdapter(Entity& entity, AttrLog& log, U64 entityId);
@@ -199,11 +200,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Entity* child(NyxAttr const& a, void const* key) const;
 
   Outcome write(std::size_t index, void const* key);
-  Outcome putValue(std::size_t index);
+  Outcome put(std::size_t index, void const* key);
+  Outcome putOther(std::size_t index, void const* key);
+  void putPlain(StreamedAttrs::Streamed const& streamed);
   Outcome putElement(std::size_t index, void const* key);
   Outcome putChild(std::size_t index, void const* key);
   Outcome putText(std::size_t index, void const* key, String8 const& text);
-  void header(AttributeId id, U32 length = 0, U32 kind = 0);
+  NboAttrLog::Out& begin(AttributeId id, U32 length = 0, U32 kind = 0);
   void putRemoval(std::size_t index, void const* key);
   void putCreation(std::size_t index, Entity& child, U64 childId);
   bool putPiece(FlowOut::TextUnderWay& text);
@@ -247,9 +250,9 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   [[noreturn]] void refuse() const;
   void checkWritable() const {  // by the peer
-    if (flags_ & (reactorActive | readOnlyProxy)) refuse();
+    if (flags_ & (reactorActive | readOnlyProxy) || echo_) refuse();
   }
-  void apply(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  void apply(AttributeId id, U32 kind, NboAttrLog::In& in);
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
   void applyValue(std::size_t index, NboAttrLog::In& in);
@@ -260,7 +263,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Ptr<Entity> copyOfChild(NyxAttr const& a, ToldArguments& told, Ptr<Entity> const& present);
   void applySyncMode(U32 mode);
   void answerItem(std::size_t index, void const* key);
-  void answer(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
   bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
   void markWhole(std::size_t index);
   void applyArgument(NyxAttr const& a, void const* value);
@@ -304,7 +307,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
     std::size_t index;
     void const* key;
   } applied_{};
-  AttributeId echo_ = 0;  // of the single value or reference among it
+  AttributeId echo_ = 0;  // of the single value or reference that the peer has told
   U64 childId_ = 0;       // of the child whose creation is being applied
   // Constructor arguments whose next change the peer has told.
   StreamedAttrs::Places expected_;

@@ -17,8 +17,10 @@ class StreamedAttrs {
     NyxAttr const& attribute;
     U8 changeLength;  // of the body, as its header states it; 0: not stated
     U8 removalLength;
-    bool isText;                              // goes in pieces
-    bool isSingle;                            // a value or reference, no collection and no child
+    bool isText;    // goes in pieces
+    bool isSingle;  // a value or reference, no collection and no child
+    // A value that one record holds.
+    bool isPlain = isSingle && !isText && attribute.kind == AttrKind::value;
     std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;

@@ -11,7 +11,8 @@ class ToldArguments {
  public:
   // Reads what a record tells of a new entity; `read` takes a type and the address of a value.
   template <class Read>
-  ToldArguments(std::vector<CreatorArgument> const& creation, Read read) : creation_(creation) {
+  ToldArguments(std::vector<CreatorArgument> const& creation, Read read)
+      : values_(creation.size()), creation_(creation) {
     for (CreatorArgument const& argument : creation) read(argument.type, values_.add(argument.type).get());
   }
 

@@ -142,7 +142,7 @@ Ptr<Entity> Change::reference(NyxType const& type) {
 // ---- Changes
 
 Ptr<Entity> Change::root(NyxType const& type) {
-  Values arguments;
+  Values arguments(type.constructorParameters().size());
   if (type.isNamed) arguments.add(value(typeOf<Name>()));
   type.eachArgument([&](NyxAttr const& a) { arguments.add(argument(a.type)); });
   Ptr<Entity> root;
@@ -158,7 +158,7 @@ void Change::apply(Entity& entity, NyxAttr const& a) {
 }
 
 void Change::set(Entity& entity, NyxAttr const& a) {
-  Values arguments;
+  Values arguments(a.ownsEntities() ? a.creationParameters().size() : 2);  // a key and a value
   if (a.isCollection() && !a.keyAttribute) arguments.add(value(*a.keyType));
   if (a.ownsEntities())
     eachCreatorArgument(a, [&](CreatorArgument const& argument) {
