@@ -59,7 +59,7 @@ Tree::Node** Tree::firstThat(Test test) const {
   return found;
 }
 
-Tree::Node** Tree::at(Place const& place) const {
+inline Tree::Node** Tree::at(Place const& place) const {
   Node** const link = firstThat([&](Node& n) { return !place.isBehind(n); });
   return link && place.isAt(**link) ? link : nullptr;
 }

@@ -163,7 +163,7 @@ void AttrLog::lose(Entity& entity) {
     adapter->freeResyncState();  // perhaps the peer has a part of a text
     std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
     takeOff(*adapter);
-    if (abort) adapter->newFlowOut().abort = abort;
+    if (abort) adapter->flowOut_.make().abort = abort;
     adapter->tellReferrers(true);
   }
   entity.eachChild([this](Ptr<Entity> const& child) {
@@ -336,9 +336,9 @@ bool AttrLog::mayGoOn() {
 }
 
 void AttrLog::wantPass(StreamAdapter& adapter) {
-  if (adapter.flowOut_->isWanted) return;
+  if (adapter.isWanted_) return;
   wanted_.push_back(&adapter);
-  adapter.flowOut_->isWanted = true;
+  adapter.isWanted_ = true;
 }
 
 // Gives the first of those that have something to send its pass. It keeps its turn when that throws.
@@ -346,10 +346,10 @@ bool AttrLog::runPass() {
   if (wanted_.empty()) return false;
   Ptr<StreamAdapter> const adapter = wanted_.front();
   AttributeId const next = adapter->flowOut_ ? adapter->handleAttrFlowOut(adapter->flowOut_->from) : 0;
-  if (FlowOut* const flow = adapter->flowOut_.get()) {  // else the entity has left the log
-    flow->isWanted = false;
-    flow->from = next;
-    if (flow->hasDirtyAttributes())
+  adapter->isWanted_ = false;
+  if (adapter->flowOut_) {  // else the entity has left the log
+    adapter->flowOut_->from = next;
+    if (adapter->flowOut_->hasDirtyAttributes())
       adapter->wantPass();  // a silent one asks again when it may speak
     else
       adapter->flowOut_.reset();
@@ -380,36 +380,40 @@ bool AttrLog::advance() {
 // A reactor may write to the log that is being read here, or let go of the peer, so nothing of a record is
 // looked at once it is applied.
 bool AttrLog::applyAll() {
-  Ptr<Out> peer;
-  for (bool hasApplied = false;; hasApplied = true) {
-    if (Out* const now = peer_ ? peer_->out_.get() : nullptr; peer != now) peer = now;
-    ByteQueue& from = peer ? peer->records() : in_;
-    if (from.size() < 4 || isOver()) return hasApplied;
+  AttrLog const* const peer = peer_;
+  Ptr<Out> const kept = peer ? peer->out_ : nullptr;
+  ByteQueue& from = kept ? kept->records() : in_;
+  bool hasApplied = false;
+  while (from.size() >= 4 && peer_ == peer && !isOver()) {
     std::size_t const size = load<U32>(from.data());
-    isBroken_ = size < kFrameSize - 4 || size > kLongestRecord;
-    if (isBroken_ || from.size() - 4 < size) return hasApplied;
-    auto const take = [&] { from.take(4 + size); };
+    if (size < kFrameSize - 4 || size > kLongestRecord) {
+      isBroken_ = true;
+      break;
+    }
+    if (from.size() - 4 < size) break;
+    hasApplied = true;
     try {
       apply({from.data() + 4, size});
-      take();
+      from.take(4 + size);
     } catch (std::exception const& error) {
-      take();
+      from.take(4 + size);
       if (options_.onRefused) options_.onRefused(error);
     } catch (...) {  // of a reactor's
-      take();
+      from.take(4 + size);
       if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
     }
   }
+  return hasApplied;
 }
 
-[[gnu::always_inline]] inline void AttrLog::apply(std::string_view record) {
+inline void AttrLog::apply(std::string_view record) {
   constexpr std::size_t kBody = MsgHeader::kSize + 1;
   if (U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
   MsgHeader const header = MsgHeader::read(record.data());
   In in(record.data() + kBody, &record.back(), this);
 
-  if (header.entityId < 2) return applyRoot(header, in);
+  if (header.entityId < 2) return applyRoot(header.entityId, header.attributeId, in);
   U64 const entityId = fromPeer(header.entityId);
   if (!current_ || current_->entityId_ != entityId) {  // changes come in runs
     StreamAdapter* const adapter = known(entityId);
@@ -419,9 +423,9 @@ bool AttrLog::applyAll() {
   if (current_->isOn_) current_->apply(header.attributeId, header.kind, in);
 }
 
-void AttrLog::applyRoot(MsgHeader const& header, In& in) {
-  if (header.entityId == 1 && header.attributeId == -kWholeEntity) return endRoot(in.nextEntityId());
-  if (header.entityId != 1 || header.attributeId != kWholeEntity)
+void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
+  if (entityId == 1 && id == -kWholeEntity) return endRoot(in.nextEntityId());
+  if (entityId != 1 || id != kWholeEntity)
     throw AttrLogRecordException("an unknown record of the connection");
   if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   NyxType const* type = nullptr;

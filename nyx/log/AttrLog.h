@@ -153,7 +153,7 @@ class AttrLog : public PtrInterface {
 
   bool applyAll();
   void apply(std::string_view record);
-  void applyRoot(NboAttrLog::MsgHeader const& header, NboAttrLog::In& in);
+  void applyRoot(U64 entityId, AttributeId id, NboAttrLog::In& in);
   void arrive(NyxType const& type, NboAttrLog::In& in);
   Ptr<Entity> returning(U64 id, NyxType const& type, ToldArguments const& told, bool isRoot);
   void takeFromOwner(Entity& copy);

@@ -63,22 +63,19 @@ class StreamAdapter::Echo {
 // sent back.
 class StreamAdapter::CreatingAgain {
  public:
-  CreatingAgain(Ptr<StreamAdapter> copy, ToldArguments const& told) : copy_(std::move(copy)) {
-    if (!copy_) return;
+  CreatingAgain(StreamAdapter& copy, ToldArguments const& told) : copy_(&copy) {
     copy_->flags_ |= createdAgain;
+    copy_->expected_ = &expected_;
     told.eachChangeable([&](NyxAttr const& a, void const* value) {
       if (!a.type.operations.equal(a.field(copy_->entity_), value))
-        copy_->expected_.set(copy_->attributes_.index(a.id));
+        expected_.set(copy_->attributes_.index(a.id));
     });
   }
-  ~CreatingAgain() {
-    if (!copy_) return;
-    copy_->flags_ &= ~createdAgain;
-    copy_->expected_.reset();
-  }
+  ~CreatingAgain() { copy_->flags_ &= ~createdAgain; }
 
  private:
-  Ptr<StreamAdapter> copy_;
+  Ptr<StreamAdapter> const copy_;
+  StreamedAttrs::Places expected_;
 };
 
 // A number that is no enumerator is used all the same: the peer may be newer.
@@ -167,7 +164,7 @@ void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_
 // The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
 void StreamAdapter::received(std::size_t index, void const* key) {
   if (key) named(index, key);
-  if (!references_.empty()) forgetReferences(index, key);
+  forgetReferences(index, key);
   if (!flowOut_) return;
   dropText(index, key);
   takeOwed(index, key);
@@ -199,7 +196,7 @@ inline void StreamAdapter::applyValue(std::size_t index, In& in) {
     void const* const argument = &number;
     a.set(entity_, &argument, nullptr);
   }
-  if (echo_ && (flowOut_ || !references_.empty())) received(index, nullptr);  // it was so already
+  if (echo_ && (flowOut_ || links_)) received(index, nullptr);  // it was so already
 }
 
 void StreamAdapter::applyText(std::size_t index, In& in) {
@@ -312,7 +309,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
     }
   }
   StreamAdapter* const adapter = present ? log_->adapter(*present) : nullptr;
-  CreatingAgain const again(adapter, told);
+  std::optional<CreatingAgain> again;
+  if (adapter) again.emplace(*adapter, told);
   // What this end has made there, but not told yet, is told by its state.
   bool const isUntold = present && !adapter && isMarked(index, key);
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
@@ -563,11 +561,11 @@ void StreamAdapter::answerItem(std::size_t index, void const* key) {
   mark(index, key);
   // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
   if (a.is(AttrTraits::boxed) || (child && !knowsArguments(log_->adapterOf(*child), index, key)))
-    newFlowOut().owed.emplace(index, a, key);
+    flowOut_.make().owed.emplace(index, a, key);
 }
 
 void StreamAdapter::markWhole(std::size_t index) {
-  FlowOut& flow = newFlowOut();
+  FlowOut& flow = flowOut_.make();
   if (flow.walk && flow.walk->index == index) flow.walk.reset();
   flow.unsent.set(index);
   wantPass();

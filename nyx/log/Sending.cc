@@ -27,7 +27,7 @@ inline bool StreamAdapter::isApplied(std::size_t index, void const* key) const {
 void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   if (id == echo_) {  // the peer has told it
     echo_ = 0;
-    if (flowOut_ || !references_.empty()) received(attributes_.index(id), nullptr);
+    if (flowOut_ || links_) received(attributes_.index(id), nullptr);
     return;
   }
   std::size_t const index = attributes_.index(id);
@@ -45,9 +45,9 @@ void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
   if ((flags_ & reactorActive) && isApplied(index, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
     if (!attributes_[index].isSingle && attribute(index).ownsEntities()) bindChild(attribute(index), key);
-    if (flowIn_ || flowOut_ || !references_.empty()) received(index, key);
-  } else if ((flags_ & createdAgain) && expected_[index]) {
-    expected_.reset(index);
+    if (flowIn_ || flowOut_ || links_) received(index, key);
+  } else if ((flags_ & createdAgain) && expected_->test(index)) {
+    expected_->reset(index);
   } else if (!isSilent()) {
     write(index, key);
   } else {
@@ -124,7 +124,7 @@ inline StreamAdapter::Outcome StreamAdapter::put(std::size_t index, void const* 
 StreamAdapter::Outcome StreamAdapter::putOther(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   if (hasTextUnderWay() && dropText(index, key)) return Outcome::full;
-  if (!references_.empty() && a.refersToEntities() && forgetReferences(index, key)) mark(index, key);
+  if (links_ && a.refersToEntities() && forgetReferences(index, key)) mark(index, key);
   if (a.ownsEntities()) return putChild(index, key);
   if (a.isCollection()) return putElement(index, key);
   void const* const value = a.field(entity_);
@@ -272,9 +272,9 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t index, void const* key
   FlowOut::TextUnderWay all{index, {}, text};
   if (key) all.key = *static_cast<String8 const*>(key);
   // Nothing is begun without the memory to go on.
-  if (text.size() + (key ? all.key->size() : 0) > log_->options().maxMessageSize / 2) newFlowOut();
+  if (text.size() + (key ? all.key->size() : 0) > log_->options().maxMessageSize / 2) flowOut_.make();
   if (putPiece(all)) return Outcome::sent;
-  newFlowOut().text = std::move(all);
+  flowOut_.make().text = std::move(all);
   return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
 }
 
@@ -325,7 +325,7 @@ void StreamAdapter::wantPass() {
 
 void StreamAdapter::mark(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
-  FlowOut& flow = newFlowOut();
+  FlowOut& flow = flowOut_.make();
   if (!a.isCollection())
     flow.unsent.set(index);
   else if (!flow.unsent[index] || (flow.walk && flow.walk->index == index))  // else it comes with all others
@@ -348,9 +348,7 @@ bool StreamAdapter::takeOwed(std::size_t index, void const* key) {
 
 void StreamAdapter::doThis() {
   if (!isOn_) return;
-  FlowOut& flow = newFlowOut();
-  flow.walk.reset();
-  flow.unsent |= attributes_.state();
+  flowOut_.wholeIs(attributes_.state());
   wantPass();
 }
 
@@ -384,8 +382,9 @@ std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, 
   StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
   Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
   std::list<Referrer> referrer{{this, item, isWaiting}};
-  references_.emplace(item, Reference{&to, referrer.begin()});
-  to.referrers_.splice(to.referrers_.end(), referrer);  // known on both sides, or on neither
+  std::list<Referrer>& referrers = to.links().referrers;
+  links().references.emplace(item, Reference{&to, referrer.begin()});
+  referrers.splice(referrers.end(), referrer);  // known on both sides, or on neither
   return id;
 }
 
@@ -399,24 +398,29 @@ bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t index, v
 
 // Whether one has waited.
 bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
+  if (!links_) return false;
   bool hasWaited = false;
-  for (auto at = references_.lower_bound(ItemAt{index, key});
-       at != references_.end() && !ItemLess()(ItemAt{index, key}, at->first); at = references_.erase(at)) {
+  auto const [first, last] = links_->references.equal_range(ItemAt{index, key});
+  for (auto at = first; at != last; ++at) {
     hasWaited |= at->second.referrer->isWaiting;
-    at->second.to->referrers_.erase(at->second.referrer);
+    at->second.to->links_->referrers.erase(at->second.referrer);
   }
+  links_->references.erase(first, last);
   return hasWaited;
 }
 
 void StreamAdapter::forgetReferences() {
-  for (auto& [item, reference] : references_) reference.to->referrers_.erase(reference.referrer);
-  references_.clear();
+  if (!links_) return;
+  for (auto& [item, reference] : links_->references)
+    reference.to->links_->referrers.erase(reference.referrer);
+  links_->references.clear();
 }
 
 // Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
 void StreamAdapter::tellReferrers(bool all) {
+  if (!links_) return;
   std::vector<Referrer> told;
-  for (Referrer const& referrer : referrers_)
+  for (Referrer const& referrer : links_->referrers)
     if (all || referrer.isWaiting) told.push_back(referrer);
   for (auto const& [adapter, item, isWaiting] : told) {
     if (item.index == kCreation)
@@ -435,7 +439,7 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   flags_ |= flowOutRunning;
   AttributeId next = 0;
   try {
-    next = pass(from);
+    next = pass(flowOut_.make(), from);
   } catch (...) {
     flags_ &= ~flowOutRunning;
     flowOut_->walk.reset();  // it has counted the element that did not go out
@@ -446,24 +450,24 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   return next;
 }
 
-AttributeId StreamAdapter::pass(AttributeId from) {
-  if (flowOut_->abort) {
-    putMarker(*flowOut_->abort, Marker::abort);
-    flowOut_->abort.reset();
+AttributeId StreamAdapter::pass(FlowOut& flow, AttributeId from) {
+  if (flow.abort) {
+    putMarker(*flow.abort, Marker::abort);
+    flow.abort.reset();
   }
-  if (flowOut_->text) {
-    AttributeId const id = attribute(flowOut_->text->index).id;
+  if (flow.text) {
+    AttributeId const id = attribute(flow.text->index).id;
     if (!continueText()) return id;
     if (!log_->mayGoOn()) return from;
   }
-  if (flowOut_->walk) {
-    AttributeId const id = attribute(flowOut_->walk->index).id;
-    if (!walk()) return id;
+  if (flow.walk) {
+    AttributeId const id = attribute(flow.walk->index).id;
+    if (!walk(flow)) return id;
   }
   std::size_t const end = attributes_.size();
   for (std::size_t index = attributes_.firstFrom(from); index < end; ++index) {
-    if (passAttribute(index)) continue;
-    bool const isLeft = flowOut_->unsent[index] || flowOut_->last;
+    if (passAttribute(flow, index)) continue;
+    bool const isLeft = flow.unsent[index] || flow.last;
     if (isLeft) return attribute(index).id;
     return index + 1 < end ? attribute(index + 1).id : 0;
   }
@@ -471,25 +475,25 @@ AttributeId StreamAdapter::pass(AttributeId from) {
 }
 
 // Sends what an attribute has to send. False when the pass has to stop.
-inline bool StreamAdapter::passAttribute(std::size_t index) {
+inline bool StreamAdapter::passAttribute(FlowOut& flow, std::size_t index) {
   if (attributes_[index].isPlain) {
-    if (!flowOut_->unsent[index]) return true;
+    if (!flow.unsent[index]) return true;
     putPlain(attributes_[index]);
-    flowOut_->unsent.reset(index);
+    flow.unsent.reset(index);
     return log_->mayGoOn();
   }
   NyxAttr const& a = attribute(index);
-  if (a.isCollection()) return (!flowOut_->unsent[index] || beginWalk(index)) && passChanged(index);
-  if (!flowOut_->unsent[index]) return true;
+  if (a.isCollection()) return (!flow.unsent[index] || beginWalk(flow, index)) && passChanged(flow, index);
+  if (!flow.unsent[index]) return true;
   if (a.kind == AttrKind::child) entity_->nyxAccessed();
   write(index, nullptr);
   return log_->mayGoOn();
 }
 
 // Sends the elements that have changed, from the one on that the last pass has stopped behind.
-bool StreamAdapter::passChanged(std::size_t index) {
-  Items& changed = flowOut_->changed;
-  std::optional<Item> last = std::exchange(flowOut_->last, std::nullopt);
+bool StreamAdapter::passChanged(FlowOut& flow, std::size_t index) {
+  Items& changed = flow.changed;
+  std::optional<Item> last = std::exchange(flow.last, std::nullopt);
   auto next = [&] {
     return last && last->index == index ? changed.upper_bound(*last)
                                         : changed.lower_bound(ItemAt{index, nullptr});
@@ -499,42 +503,42 @@ bool StreamAdapter::passChanged(std::size_t index) {
     entity_->nyxAccessed();
     write(index, last->keyAddress());
     if (log_->mayGoOn()) continue;
-    if (at = next(); at != changed.end() && at->index == index) flowOut_->last.emplace(*last);
+    if (at = next(); at != changed.end() && at->index == index) flow.last.emplace(*last);
     return false;
   }
   return true;
 }
 
 // Begins to send a whole collection.
-bool StreamAdapter::beginWalk(std::size_t index) {
+bool StreamAdapter::beginWalk(FlowOut& flow, std::size_t index) {
   putMarker(index, Marker::begin);
-  flowOut_->walk.emplace(index);
-  return walk();
+  flow.walk.emplace(index);
+  return walk(flow);
 }
 
 // Sends the elements of the collection that is on its way. False when the pass has to stop.
-bool StreamAdapter::walk() {
-  std::size_t const index = flowOut_->walk->index;
+bool StreamAdapter::walk(FlowOut& flow) {
+  std::size_t const index = flow.walk->index;
   NyxAttr const& a = attribute(index);
-  std::optional<Value>& last = flowOut_->walk->key;
+  std::optional<Value>& last = flow.walk->key;
   auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
   while (auto const element = next()) {
     last.emplace(*a.keyType, element.key);
     if (write(index, last->get()) == Outcome::waits) putMarker(index, Marker::keep, last->get());
-    if (!log_->mayGoOn() && (flowOut_->text || next())) return false;
+    if (!log_->mayGoOn() && (flow.text || next())) return false;
   }
   putMarker(index, Marker::end);
-  settleOwed(index);
-  flowOut_->unsent.reset(index);
-  flowOut_->walk.reset();
+  settleOwed(flow, index);
+  flow.unsent.reset(index);
+  flow.walk.reset();
   return log_->mayGoOn();
 }
 
 // The end marker has removed what went before the walk, not what went behind it.
-void StreamAdapter::settleOwed(std::size_t index) {
-  auto const end = flowOut_->owed.lower_bound(ItemAt{index + 1, nullptr});
-  for (auto at = flowOut_->owed.lower_bound(ItemAt{index, nullptr}); at != end;)
-    at = flowOut_->changed.contains(*at) ? std::next(at) : flowOut_->owed.erase(at);
+void StreamAdapter::settleOwed(FlowOut& flow, std::size_t index) {
+  auto const end = flow.owed.lower_bound(ItemAt{index + 1, nullptr});
+  for (auto at = flow.owed.lower_bound(ItemAt{index, nullptr}); at != end;)
+    at = flow.changed.contains(*at) ? std::next(at) : flow.owed.erase(at);
 }
 
 // ---- Leaving the log
@@ -552,8 +556,7 @@ void StreamAdapter::end() {
   isOn_ = isRoot_ = false;
   entityId_ = 0;
   flowOut_.reset();
-  references_.clear();
-  referrers_.clear();
+  links_.reset();
   notifierIs(nullptr);
   log_ = nullptr;
 }

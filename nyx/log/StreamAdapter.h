@@ -79,9 +79,40 @@ struct FlowOut {
 
   AttributeId from = 0;      // where the next pass starts
   std::optional<Item> last;  // the changed element that the last pass stopped behind
-  bool isWanted = false;     // there is a pass to come
 
   bool hasDirtyAttributes() const { return unsent.any() || !changed.empty() || text || abort; }
+};
+
+// The FlowOut of an adapter, while it has one. An entity that goes as a whole needs none before its turn
+// comes, so it is made when somebody looks at it.
+class LazyFlowOut {
+ public:
+  explicit operator bool() const { return made_ || whole_; }
+  FlowOut* operator->() const { return &make(); }
+  FlowOut& make() const {
+    if (!made_) {
+      made_ = std::make_unique<FlowOut>();
+      if (whole_) made_->unsent = *whole_;
+    }
+    return *made_;
+  }
+  // All of these attributes go, from the first one on.
+  void wholeIs(StreamedAttrs::Places const& attributes) {
+    if (!made_) {
+      whole_ = &attributes;
+      return;
+    }
+    made_->walk.reset();
+    made_->unsent |= attributes;
+  }
+  void reset() {
+    made_.reset();
+    whole_ = nullptr;
+  }
+
+ private:
+  mutable std::unique_ptr<FlowOut> made_;
+  StreamedAttrs::Places const* whole_ = nullptr;  // of the type
 };
 
 // What has come of an entity only in part.
@@ -149,7 +180,9 @@ class StreamAdapter final : public Entity::NotifieeConst {
   AttributeId handleAttrFlowOut(AttributeId from);
   // Whatever is under way starts again from its beginning.
   void freeResyncState();
-  FlowOut const* flowOut() const { return flowOut_.get(); }  // null when the peer has everything
+  FlowOut const* flowOut() const {
+    return flowOut_ ? &flowOut_.make() : nullptr;
+  }  // null when the peer has everything
 
   // ---- Receiving
 
@@ -190,10 +223,6 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
   bool mayWrite() const;
   bool mayWriteText() const;
-  FlowOut& newFlowOut() {
-    if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
-    return *flowOut_;
-  }
   void wantPass();
   NyxAttr const& attribute(std::size_t index) const { return attributes_[index].attribute; }
   Collection const& collection(NyxAttr const& a) const { return a.collection(entity_); }
@@ -219,12 +248,12 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isMarked(std::size_t index, void const* key) const;
   bool takeOwed(std::size_t index, void const* key);
 
-  AttributeId pass(AttributeId from);
-  bool passAttribute(std::size_t index);
-  bool beginWalk(std::size_t index);
-  bool walk();
-  void settleOwed(std::size_t index);
-  bool passChanged(std::size_t index);
+  AttributeId pass(FlowOut& flow, AttributeId from);
+  bool passAttribute(FlowOut& flow, std::size_t index);
+  bool beginWalk(FlowOut& flow, std::size_t index);
+  bool walk(FlowOut& flow);
+  void settleOwed(FlowOut& flow, std::size_t index);
+  bool passChanged(FlowOut& flow, std::size_t index);
 
   // ---- References to other entities
 
@@ -239,7 +268,14 @@ class StreamAdapter final : public Entity::NotifieeConst {
     StreamAdapter* to;
     std::list<Referrer>::iterator referrer;
   };
-  using References = std::multimap<Item, Reference, ItemLess>;
+  struct Links {
+    std::multimap<Item, Reference, ItemLess> references;  // that this end has told, or has still to tell
+    std::list<Referrer> referrers;
+  };
+  Links& links() {
+    if (!links_) links_ = std::make_unique<Links>();
+    return *links_;
+  }
   std::optional<U64> idOf(Entity const* entity, std::size_t index, void const* key);
   bool knowsArguments(StreamAdapter const& of, std::size_t index, void const* key);
   bool forgetReferences(std::size_t index, void const* key);
@@ -297,11 +333,11 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool isRoot_ = false;    // joined to the log on this side
   bool isComing_ = false;  // the log is about to tell the peer of it
   bool isCopy_ = false;    // in a tree that the peer has joined
+  bool isWanted_ = false;  // there is a pass to come
   StreamedAttrs const& attributes_;
-  std::unique_ptr<FlowOut> flowOut_;
+  LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
-  References references_;  // that this end has told, or has still to tell
-  std::list<Referrer> referrers_;
+  std::unique_ptr<Links> links_;
   // What the peer has told, while reactorActive is set.
   struct {
     std::size_t index;
@@ -309,8 +345,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   } applied_{};
   AttributeId echo_ = 0;  // of the single value or reference that the peer has told
   U64 childId_ = 0;       // of the child whose creation is being applied
-  // Constructor arguments whose next change the peer has told.
-  StreamedAttrs::Places expected_;
+  // Constructor arguments whose next change the peer has told, while createdAgain is set.
+  StreamedAttrs::Places* expected_ = nullptr;
 };
 
 }  // namespace Nyx
