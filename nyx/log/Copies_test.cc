@@ -424,6 +424,21 @@ TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
   EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
 }
 
+TEST(Authority, RemembersLittleOfAPeerThatDoesNotRead) {
+  Nyx::Testing::TwoEnds ends({.capacity = 4000, .maxMessageSize = 1000, .isAuthority = true});
+  Ptr<DedoduvStatus> const status = new DedoduvStatus("chip");
+  ends.agent->join(status);
+  ends.drain();
+  Ptr<DedoduvStatus> const copy = ends.copyOf(status);
+  for (U16 id = 1; id < 5000; ++id) {
+    copy->numPortsInFabricTrunkToPeerModIs(id, 1);
+    ends.agent->run();
+  }
+  EXPECT_LE(ends.agent->adapter(*status)->flowOut()->changed.size(), 1000u);
+  ends.drain();
+  EXPECT_EQ(copy->numPortsInFabricTrunkToPeerMod().count(), 0u);
+}
+
 // It cannot tell of its own one yet.
 TEST(Authority, RemovesWhatThePeerMakesInThePlaceOfAChildThatWaits) {
   Nyx::Testing::TwoEnds ends({.isAuthority = true});
