@@ -77,14 +77,18 @@ bool AttrLog::pump(int in, int out) {
   return got.isOpen && (isHeard || receive().bytes) && !isOver();
 }
 
-// False when nobody reads any more.
+// False when nobody reads any more. A peer that reads as fast as this end writes does not hold it for longer
+// than a full log takes.
 bool AttrLog::flush(int descriptor) {
+  std::size_t written = 0;
   while (!isOver() && output().size()) {
     Moved const put = moved(write(descriptor, output()));
     if (!put.isOpen) return false;
     if (!put.bytes) break;
     sent(put.bytes);
     advance();
+    written += put.bytes;
+    if (written >= options_.capacity) break;
   }
   return true;
 }

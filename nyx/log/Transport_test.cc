@@ -83,7 +83,7 @@ struct Transport : testing::TestWithParam<Kind> {
   Ptr<Config> speakAndClose() {
     if (GetParam() == Kind::pipes) bufferIs(1 << 20);
     Ptr<Config> const said = b.join("b", GetParam() == Kind::pipes ? 700'000 : 100'000);
-    EXPECT_TRUE(b.pump());
+    for (int pumps = 0; pumps < 5; ++pumps) EXPECT_TRUE(b.pump());
     EXPECT_FALSE(b.log->hasOutput());
     b.close();
     return said;
@@ -144,6 +144,17 @@ TEST_P(Transport, CarriesMuchBothWaysThroughSmallBuffers) {
   }
   EXPECT_EQ(mirroredText(b.arrivals->entity<Config>("a")), mirroredText(fromA));
   EXPECT_EQ(mirroredText(a.arrivals->entity<Config>("b")), mirroredText(fromB));
+}
+
+TEST_P(Transport, ReturnsToItsCallerThoughThePeerReadsAsFastAsItWrites) {
+  a.join("a", 1 << 20);
+  a.log->meanwhile = [&] {
+    char bytes[4096];
+    while (read(b.in, bytes, sizeof bytes) > 0) {
+    }
+  };
+  EXPECT_TRUE(a.pump());
+  EXPECT_TRUE(a.log->hasOutput());
 }
 
 TEST_P(Transport, AppliesWhatThePeerHasSaidBeforeItClosed) {
