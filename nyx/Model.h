@@ -5,8 +5,10 @@
 // Make them with `new` or a factory function, and hold them by a Ptr. A member x gives its entity those of
 // these functions that make sense for it:
 //
-//   x()                      reads it. A collection is walked: for (auto [key, element] : entity->x())
-//   x(key)                   reads an element; null or the type's default value when there is none
+//   x()                      reads it. A collection is walked: for (auto [key, element] : entity->x()).
+//                            It has a count() too.
+//   x(key)                   reads an element; null or the type's default value when there is none, which
+//                            x().contains(key) tells apart
 //   xIs(value)               changes it
 //   xIs(key, value)          adds or changes an element. One that holds its own key is given alone.
 //   xIs(key, arguments...)   makes an owned entity, or returns the one that is there
