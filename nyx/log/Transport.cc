@@ -80,15 +80,13 @@ bool AttrLog::pump(int in, int out) {
 // False when nobody reads any more. A peer that reads as fast as this end writes does not hold it for longer
 // than a full log takes.
 bool AttrLog::flush(int descriptor) {
-  std::size_t written = 0;
-  while (!isOver() && output().size()) {
+  for (std::size_t written = 0; written <= options_.capacity && !isOver() && output().size();) {
     Moved const put = moved(write(descriptor, output()));
     if (!put.isOpen) return false;
     if (!put.bytes) break;
     sent(put.bytes);
-    advance();
     written += put.bytes;
-    if (written >= options_.capacity) break;
+    advance();
   }
   return true;
 }
