@@ -65,27 +65,25 @@ void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
   }
 }
 
-void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
-  NotifieeConst* const first = tellStreamAdapter(id, nullptr);
-  if (!first) return;
-  eachReactor(first, id, [&](NotifieeConst& reactor) {
-    if (!reactor.notifierType_)
-      reactor.nyxOnChange(id, nullptr);
-    else if (reactor.notifierType_->isA(notifier))
-      (reactor.*hook)();
-  });
-}
-
-void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook,
-                     KeyHook call) {
+template <class Call>
+inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook) {
   NotifieeConst* const first = tellStreamAdapter(id, key);
   if (!first) return;
   eachReactor(first, id, [&](NotifieeConst& reactor) {
     if (!reactor.notifierType_)
       reactor.nyxOnChange(id, key);
     else if (reactor.notifierType_->isA(notifier))
-      call(reactor, hook, key);
+      callHook(reactor);
   });
+}
+
+void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
+  tellAll(id, notifier, nullptr, [=](NotifieeConst& reactor) { (reactor.*hook)(); });
+}
+
+void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook,
+                     KeyHook call) {
+  tellAll(id, notifier, key, [=](NotifieeConst& reactor) { call(reactor, hook, key); });
 }
 
 void Entity::zeroReferencesIs(bool) {

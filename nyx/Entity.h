@@ -145,6 +145,8 @@ class Entity : public PtrInterface {
   void tellAll(AttributeId id, NyxType const& notifier, Hook hook);
   void tellAll(AttributeId id, NyxType const& notifier, void const* key, void const* hook, KeyHook call);
   template <class Call>
+  void tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook);
+  template <class Call>
   void eachReactor(NotifieeConst* first, AttributeId id, Call call);
   NotifieeConst* tellStreamAdapter(AttributeId id, void const* key);
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
