@@ -302,21 +302,15 @@ U32 AttrLog::rootFlags() const {
 // The names of the type and of those that it derives from let an older peer make what it knows of the entity.
 void StreamAdapter::doSerializeOrphan() {
   if (!isOn_ || entity_->parent()) return;
-  Out& out = log_->out();
-  NyxType const& type = *entity_->fwkType();
   std::vector<std::string> names;
-  for (NyxType const* t = &type; t != &Entity::nyxType; t = t->base) names.push_back(t->fullName());
+  for (NyxType const* t = entity_->fwkType(); t != &Entity::nyxType; t = t->base)
+    names.push_back(t->fullName());
 
+  Out& out = log_->out();
   out.nextHeaderIs({.entityId = 1, .attributeId = kWholeEntity});
   out.put(U8(names.size()));
   for (std::string const& name : names) out.put(String8(name));
-  if (type.isNamed) out.put(entity_->name());
-  type.eachArgument([&](NyxAttr const& a) {
-    entity_->nyxAccessed();
-    a.type.operations.write(a.type, a.field(entity_), out);
-  });
-  out.put(entityId_);
-  out.end();
+  putEntity(attributes_.creation());
   if (isRoot_) doThis();
 }
 

@@ -236,7 +236,8 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
   }
-  putCreation(index, *child, adapter.entityId_);
+  begin(a.id, 0, NboAttrLog::kChildCreation);
+  adapter.putEntity(attributes_[index].creation);
   if (isWhole) adapter.doThis();
   return Outcome::sent;
 }
@@ -250,17 +251,18 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
     adapter->doNotification(attribute.id, entity->keyInParent());
 }
 
-void StreamAdapter::putCreation(std::size_t index, Entity& child, U64 childId) {
-  NboAttrLog::Out& out = begin(attribute(index).id, 0, NboAttrLog::kChildCreation);
-  for (auto const& [name, type, attribute] : attributes_[index].creation) {
+// Ends a record that tells of the entity: with what the peer needs to make it, and its id.
+void StreamAdapter::putEntity(std::vector<CreatorArgument> const& creation) {
+  NboAttrLog::Out& out = log_->out();
+  for (auto const& [name, type, attribute] : creation) {
     if (!attribute) {
-      out.put(child.name());
+      out.put(entity_->name());
       continue;
     }
-    child.nyxAccessed();
-    type.operations.write(type, attribute->field(&child), out);
+    entity_->nyxAccessed();
+    type.operations.write(type, attribute->field(entity_), out);
   }
-  out.put(childId);
+  out.put(entityId_);
   out.end();
 }
 

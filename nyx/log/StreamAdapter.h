@@ -237,7 +237,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Outcome putText(std::size_t index, void const* key, String8 const& text);
   NboAttrLog::Out& begin(AttributeId id, U32 length = 0, U32 kind = 0);
   void putRemoval(std::size_t index, void const* key);
-  void putCreation(std::size_t index, Entity& child, U64 childId);
+  void putEntity(std::vector<CreatorArgument> const& creation);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
   bool dropText(std::size_t index, void const* key);
