@@ -17,6 +17,13 @@ namespace Nyx {
 class ToldArguments;
 
 // A streamed attribute by its index in the table of its type, or one element of it.
+struct ItemAt {
+  std::size_t index;
+  void const* key;                   // null for the attribute
+  NyxType const* keyType = nullptr;  // needed on one side of a comparison
+};
+
+// The same with its own copy of the key.
 struct Item {
   std::size_t index;
   std::optional<Value> key{};
@@ -26,31 +33,15 @@ struct Item {
     if (keyAt) key.emplace(*attribute.keyType, keyAt);
   }
   void const* keyAddress() const { return key ? key->get() : nullptr; }
-};
-
-// Looks for an item without a copy of the key.
-struct ItemAt {
-  std::size_t index;
-  void const* key;
+  operator ItemAt() const { return {index, keyAddress(), key ? &key->type() : nullptr}; }
 };
 
 struct ItemLess {
   using is_transparent = void;
-  bool operator()(Item const& a, Item const& b) const {
-    return isLess(a.index, a.keyAddress(), b.index, b.keyAddress(), a.key ? &a.key->type() : nullptr);
-  }
-  bool operator()(Item const& a, ItemAt b) const {
-    return isLess(a.index, a.keyAddress(), b.index, b.key, a.key ? &a.key->type() : nullptr);
-  }
-  bool operator()(ItemAt a, Item const& b) const {
-    return isLess(a.index, a.key, b.index, b.keyAddress(), b.key ? &b.key->type() : nullptr);
-  }
-
- private:
-  static bool isLess(std::size_t index, void const* key, std::size_t otherIndex, void const* otherKey,
-                     NyxType const* keyType) {
-    if (index != otherIndex) return index < otherIndex;
-    return key && otherKey ? keyType->operations.less(key, otherKey) : !key && otherKey;
+  bool operator()(ItemAt const& a, ItemAt const& b) const {
+    if (a.index != b.index) return a.index < b.index;
+    if (!a.key || !b.key) return !a.key && b.key;
+    return (a.keyType ? a : b).keyType->operations.less(a.key, b.key);
   }
 };
 using Items = std::set<Item, ItemLess>;
