@@ -118,14 +118,14 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
   bool const isRemoval = S32(id) < 0;
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
   if (index == StreamedAttrs::kNone) return;  // of a newer peer
-  StreamedAttrs::Streamed const& streamed = attributes_[index];
+  NyxAttr const& a = attribute(index);
   if (isRemoval)
     applyRemoval(index, in, argumentsEnd);
-  else if (streamed.isText)
+  else if (attributes_[index].isText)
     applyText(index, in);
-  else if (streamed.isSingle)
+  else if (a.kind == AttrKind::reference)
     applyValue(index, in);
-  else if (streamed.attribute.ownsEntities())
+  else if (a.ownsEntities())
     applyChild(index, in, argumentsEnd);
   else
     applyElement(index, in);

@@ -32,7 +32,8 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   }
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone || !isOn_) return;
-  if (!attributes_[index].isSingle && attribute(index).refersToEntities()) entity_->nyxAccessed();
+  NyxAttr const& a = attribute(index);
+  if ((key || a.kind == AttrKind::child) && a.refersToEntities()) entity_->nyxAccessed();
   if (flowIn_ && key) named(index, key);
   if ((flags_ & special) != sendEnable)
     handleSpecially(index, key);
@@ -44,7 +45,7 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
 void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
   if ((flags_ & reactorActive) && isApplied(index, key)) {  // the change has come from the peer
     flags_ &= ~reactorActive;
-    if (!attributes_[index].isSingle && attribute(index).ownsEntities()) bindChild(attribute(index), key);
+    if (attribute(index).ownsEntities()) bindChild(attribute(index), key);
     if (flowIn_ || flowOut_ || links_) received(index, key);
   } else if ((flags_ & createdAgain) && expected_->test(index)) {
     expected_->reset(index);

@@ -18,26 +18,23 @@ U8 statedLength(NyxType const& type) {
   return &type == &typeOf<U32>() ? 4 : 0;
 }
 
-bool isText(NyxAttr const& a) {
-  return &a.type == &typeOf<String8>() &&
-         (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()));
-}
+}  // namespace
 
-StreamedAttrs::Streamed streamed(NyxAttr const& a) {
-  if (a.ownsEntities()) {
-    StreamedAttrs::Streamed child{a, 0, 0, false, false};
-    eachCreatorArgument(a, [&](CreatorArgument const& argument) { child.creation.push_back(argument); });
-    return child;
-  }
+StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
+    : attribute(a),
+      isText(&a.type == &typeOf<String8>() &&
+             (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()))),
+      isPlain(a.kind == AttrKind::value && !isText) {
+  if (a.ownsEntities())
+    eachCreatorArgument(a, [this](CreatorArgument const& argument) { creation.push_back(argument); });
   U8 const value = statedLength(a.type);
   U8 const key = a.keyType ? statedLength(*a.keyType) : 0;
-  if (a.kind == AttrKind::value) return {a, value, 0, isText(a), true};
-  if ((a.kind == AttrKind::map || a.kind == AttrKind::array) && key && value)
-    return {a, U8(key + value), key, false, false};
-  return {a, 0, 0, isText(a), a.kind == AttrKind::reference};
+  if (a.kind == AttrKind::value) changeLength = value;
+  if ((a.kind == AttrKind::map || a.kind == AttrKind::array) && key && value) {
+    changeLength = key + value;
+    removalLength = key;
+  }
 }
-
-}  // namespace
 
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   if (StreamedAttrs const* const made = type.streamedAttrs) return *made;
@@ -51,7 +48,7 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
       result.indices_.back() = result.size();
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
-      result.all_.push_back(streamed(a));
+      result.all_.emplace_back(a);
     }
   }
   if (result.size() > kMost)

@@ -14,13 +14,13 @@ class StreamedAttrs {
   static StreamedAttrs const& of(NyxType const& type);
 
   struct Streamed {
+    explicit Streamed(NyxAttr const& a);
+
     NyxAttr const& attribute;
-    U8 changeLength;  // of the body, as its header states it; 0: not stated
-    U8 removalLength;
-    bool isText;    // goes in pieces
-    bool isSingle;  // a value or reference, no collection and no child
-    // A value that one record holds.
-    bool isPlain = isSingle && !isText && attribute.kind == AttrKind::value;
+    U8 changeLength = 0;  // of the body, as its header states it; 0: not stated
+    U8 removalLength = 0;
+    bool isText;                              // goes in pieces
+    bool isPlain;                             // a single value that one record holds
     std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
