@@ -267,15 +267,24 @@ void StreamAdapter::remove(std::size_t index, void const* key) {
 
 // ---- Children
 
-// What this end has already of the child that is told of, here or off the log. Null for a new one.
-Ptr<Entity> StreamAdapter::copyOfChild(NyxAttr const& a, ToldArguments& told, Ptr<Entity> const& present) {
+// Puts what this end has already of the child that is told of into its place, from elsewhere or from off the
+// log. False for a new one.
+bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present) {
+  NyxAttr const& a = attribute(index);
   StreamAdapter* const known = log_->known(childId_);
   bool const isPresent = known && known->entity_ == present.get();
   Ptr<Entity> const copy = isPresent ? present : log_->returning(childId_, a.type, told, false);
-  if (!copy) return copy;
+  if (!copy) return false;
   known->complete(told);
-  if (!isPresent) log_->takeFromOwner(*copy);
-  return copy;
+  if (isPresent) return true;
+  log_->takeFromOwner(*copy);
+  if (present) remove(index, key);
+  present = child(a, key);  // a reactor may have made one
+  if (present) return true;
+  Returning const returning(copy);
+  apply(a.set, told, index, key);
+  present = copy;
+  return true;
 }
 
 void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsEnd) {
@@ -288,37 +297,26 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextEntityId();
-  Ptr<Entity> const copy = copyOfChild(a, told, present);
+  bool const isNew = !bringBack(index, key, told, present);
+
+  StreamAdapter* const adapter = present ? present->nyxStreamAdapter(*log_) : nullptr;
+  bool const isKnown = adapter && adapter->isOn_;
+  std::optional<CreatingAgain> again;
+  if (isKnown) again.emplace(*adapter, told);
+  // What this end has made there, but not told yet, is told by its state.
+  bool const isUntold = present && !isKnown && isMarked(index, key);
+  // A child that came under another id has been replaced by one that looks the same: a single one, or while
+  // its owner was off the log.
+  bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
 
   Applying applying(*this, index, key);
-  auto const create = [&] {
+  auto const replace = [&] {
+    a.remove(entity_, &key, nullptr);
     applying.again();
     a.set(entity_, told, nullptr);
   };
-  auto const replace = [&] {
-    a.remove(entity_, &key, nullptr);
-    create();
-  };
-  if (copy && copy != present) {
-    if (present) a.remove(entity_, &key, nullptr);
-    present = child(a, key);  // a reactor may have made one
-    if (!present) {
-      Returning const returning(copy);
-      create();
-      present = copy;
-    }
-  }
-  StreamAdapter* const adapter = present ? log_->adapter(*present) : nullptr;
-  std::optional<CreatingAgain> again;
-  if (adapter) again.emplace(*adapter, told);
-  // What this end has made there, but not told yet, is told by its state.
-  bool const isUntold = present && !adapter && isMarked(index, key);
-  // A child that came under another id has been replaced by one that looks the same: a single one, or while
-  // its owner was off the log.
-  StreamAdapter const* const former = present ? present->nyxStreamAdapter(*log_) : nullptr;
-  bool const isReplaced = !copy && former && (former->isOn_ ? !key : former->isCopy_);
   try {
-    create();
+    a.set(entity_, told, nullptr);
   } catch (NameInUseException const&) {  // the present child has other arguments
     replace();
   }

@@ -287,7 +287,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyElement(std::size_t index, NboAttrLog::In& in);
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
-  Ptr<Entity> copyOfChild(NyxAttr const& a, ToldArguments& told, Ptr<Entity> const& present);
+  bool bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present);
   void applySyncMode(U32 mode);
   void answerItem(std::size_t index, void const* key);
   void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
