@@ -451,7 +451,6 @@ void StreamAdapter::markElements(std::size_t index) {
 void StreamAdapter::forgetTransfer(std::size_t index) {
   flowIn_->transfers.reset(index);
   eraseAll(flowIn_->named, index);
-  eraseAll(flowIn_->kept, index);
   settleFlowIn();
 }
 
@@ -459,17 +458,14 @@ void StreamAdapter::forgetTransfer(std::size_t index) {
 void StreamAdapter::sweepElements(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const isMissing = [&](Collection::Element const& element) {
-    ItemAt const item{index, element.key};
-    if (!hasAdapters(a)) {
-      bool const isEmptySlot =
-          a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
-      return !isEmptySlot && !flowIn_->named.contains(item);
-    }
-    StreamAdapter const* const adapter = log_->adapter(*entityAt(element.value));
+    StreamAdapter const* const adapter = hasAdapters(a) ? log_->adapter(*entityAt(element.value)) : nullptr;
     if (adapter) return bool(adapter->flags_ & muted);
-    bool const isKept = flowIn_ && flowIn_->kept.contains(item);
-    bool const isNewHere = flowOut_ && flowOut_->changed.contains(item);
-    return !isKept && !isNewHere;
+    ItemAt const item{index, element.key};
+    if (flowIn_ && flowIn_->named.contains(item)) return false;
+    if (hasAdapters(a)) return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
+    bool const isEmptySlot =
+        a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
+    return !isEmptySlot;
   };
   bool const isRunning = flowIn_ && flowIn_->transfers[index];
   if (!isRunning && !hasAdapters(a)) return;
@@ -497,7 +493,7 @@ void StreamAdapter::keep(AttributeId id, In& in) {
   Value key(*a.keyType);
   read(*a.keyType, key.get(), in);
   named(index, key.get());
-  if (hasAdapters(a) && child(a, key.get())) newFlowIn().kept.emplace(index, a, key.get());
+  if (hasAdapters(a) && child(a, key.get())) newFlowIn().named.emplace(index, a, key.get());
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.

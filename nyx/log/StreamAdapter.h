@@ -114,10 +114,9 @@ struct FlowIn {
   };
   std::map<std::size_t, PartialText> texts;
   StreamedAttrs::Places transfers;  // running ones, of elements without adapters
-  Items named;                      // what they have brought, or what has changed here since
-  Items kept;                       // children that a running transfer will bring later
+  Items named;  // what transfers have brought or will bring later, or what has changed here since
 
-  bool isEmpty() const { return texts.empty() && transfers.none() && kept.empty(); }
+  bool isEmpty() const { return texts.empty() && transfers.none() && named.empty(); }
 };
 
 class StreamAdapter final : public Entity::NotifieeConst {
