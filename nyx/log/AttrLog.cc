@@ -137,10 +137,11 @@ void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.wantPass();
 }
 
-StreamAdapter& AttrLog::bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy) {
-  StreamAdapter* adapter = copy.nyxStreamAdapter(*this);
+// The same for what the peer has told of under that id.
+StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy) {
+  StreamAdapter* adapter = entity.nyxStreamAdapter(*this);
   if (!adapter)
-    adapter = &newAdapter(copy, id);
+    adapter = &newAdapter(entity, id);
   else if (adapter->entityId_ != id)
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
@@ -182,12 +183,7 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.tellReferrers(false);
 }
 
-// The entity ends.
-void AttrLog::forget(StreamAdapter& adapter) {
-  detach(*adapter.entity_);
-  release(adapter);
-}
-
+// From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   adapter.forgetReferences();
@@ -457,7 +453,7 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   takeFromOwner(*copy);
 
   copy->hasLeftTreeIs(false);
-  StreamAdapter& adapter = bindCopy(*copy, rootFlags(), id, true);
+  StreamAdapter& adapter = bindTold(*copy, id, rootFlags(), true);
   told.eachChangeable([&](NyxAttr const& a, void const* value) { adapter.applyArgument(a, value); });
   arrivals.enter(copy, *this, told);
 }

@@ -119,11 +119,10 @@ class AttrLog : public PtrInterface {
   void claim(StreamAdapter& adapter);
   void renumber(StreamAdapter& adapter, U64 id);
   void bind(StreamAdapter& adapter, U32 flags);
-  StreamAdapter& bindCopy(Entity& copy, U32 flags, U64 id, bool isCopy);
+  StreamAdapter& bindTold(Entity& entity, U64 id, U32 flags, bool isCopy);
   void detach(Entity& entity);
   void lose(Entity& entity);
   void takeOff(StreamAdapter& adapter);
-  void forget(StreamAdapter& adapter);
   void release(StreamAdapter& adapter);
 
   // ---- Sending

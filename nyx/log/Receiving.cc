@@ -330,7 +330,7 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
   if (Entity* const child = isOn_ ? this->child(owner, key) : nullptr)
-    log_->bindCopy(*child, flags_ & inherited, childId_, isCopy_);
+    log_->bindTold(*child, childId_, flags_ & inherited, isCopy_);
 }
 
 // A constructor argument of an entity without a parent.

@@ -10,11 +10,6 @@ constexpr std::size_t kBlock = 49152;
 
 // ---- Changes
 
-inline bool StreamAdapter::mayWrite() const {
-  constexpr U32 kLater = deferred | alwaysDefer;
-  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
-}
-
 StreamAdapter::StreamAdapter(Entity& entity, AttrLog& log, U64 entityId)
     : entity_(&entity), log_(&log), entityId_(entityId), attributes_(StreamedAttrs::of(*entity.fwkType())) {
   nyxWatch(entity);
@@ -75,6 +70,11 @@ void StreamAdapter::tell(AttributeId id, void const* key) {
 }
 
 // ---- Records
+
+inline bool StreamAdapter::mayWrite() const {
+  constexpr U32 kLater = deferred | alwaysDefer;
+  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
+}
 
 // Texts go at once in both modes, but never two at a time.
 bool StreamAdapter::mayWriteText() const {
@@ -552,7 +552,10 @@ void StreamAdapter::onParent() {
   if (!entity_->parent()) log_->detach(*entity_);
 }
 
-void StreamAdapter::onZeroReferences() { log_->forget(*this); }
+void StreamAdapter::onZeroReferences() {
+  log_->detach(*entity_);
+  log_->release(*this);
+}
 
 // The entity or the log has ended. Whoever still holds the adapter finds neither.
 void StreamAdapter::end() {

@@ -125,7 +125,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   enum Flag : U32 {
     readOnly = 0x4,        // the entity may not be changed on this side
     readOnlyProxy = 0x8,   // nor by the peer
-    reactorActive = 0x10,  // a received record is being applied
+    reactorActive = 0x10,  // the next change is the one that the peer has told
     muted = 0x20,          // until the peer names the entity again
     mutedByOwner = 0x100,
     deferred = 0x100000,
@@ -170,9 +170,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   AttributeId handleAttrFlowOut(AttributeId from);
   // Whatever is under way starts again from its beginning.
   void freeResyncState();
-  FlowOut const* flowOut() const {
-    return flowOut_ ? &flowOut_.make() : nullptr;
-  }  // null when the peer has everything
+  // Null when the peer has everything.
+  FlowOut const* flowOut() const { return flowOut_ ? &flowOut_.make() : nullptr; }
 
   // ---- Receiving
 
