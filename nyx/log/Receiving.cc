@@ -155,7 +155,7 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
 }
 
 // Lets a mutator do what the peer has told.
-void StreamAdapter::apply(Call mutator, void const* const* arguments, std::size_t index, void const* key) {
+void StreamAdapter::change(Call mutator, void const* const* arguments, std::size_t index, void const* key) {
   Applying const applying(*this, index, key);
   mutator(entity_, arguments, nullptr);
   if (flags_ & reactorActive) received(index, key);  // it was so already, and nobody has been told
@@ -224,7 +224,7 @@ void StreamAdapter::applyText(std::size_t index, In& in) {
   if (part) flowIn_->texts.erase(index);
   settleFlowIn();
   void const* const arguments[] = {key ? &*key : &whole, &whole};
-  apply(a.set, arguments, index, key ? &*key : nullptr);
+  change(a.set, arguments, index, key ? &*key : nullptr);
 }
 
 // ---- Elements of collections
@@ -237,7 +237,7 @@ void StreamAdapter::applyElement(std::size_t index, In& in) {
     read(*a.keyType, key.get(), in);
     named(index, key.get());  // though its value may be refused
   }
-  In again(in.position(), in.position() + in.left(), log_);
+  In again = in;
   try {
     read(a.type, value.get(), in);
   } catch (RangeException const&) {
@@ -248,13 +248,12 @@ void StreamAdapter::applyElement(std::size_t index, In& in) {
   if (hasOwnKey) readKey(a, value.get(), key);
   void const* const arguments[] = {hasOwnKey ? value.get() : key.get(), value.get()};
   if (a.refersToEntities()) entity_->nyxAccessed();
-  apply(a.set, arguments, index, key.get());
+  change(a.set, arguments, index, key.get());
 }
 
 void StreamAdapter::applyRemoval(std::size_t index, In& in, char const* argumentsEnd) {
   NyxAttr const& a = attribute(index);
-  if (a.kind == AttrKind::array || (!a.isCollection() && a.kind != AttrKind::child))
-    return;  // have no removals
+  if (!a.remove || a.kind == AttrKind::array) return;  // no removals are told of these
   std::optional<Value> key;
   if (a.isCollection()) a.keyType->operations.read(*a.keyType, key.emplace(*a.keyType).get(), in);
   if (argumentsEnd) in.skipTo(argumentsEnd);
@@ -262,7 +261,7 @@ void StreamAdapter::applyRemoval(std::size_t index, In& in, char const* argument
 }
 
 void StreamAdapter::remove(std::size_t index, void const* key) {
-  apply(attribute(index).remove, &key, index, key);
+  change(attribute(index).remove, &key, index, key);
 }
 
 // ---- Children
@@ -282,7 +281,7 @@ bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments&
   present = child(a, key);  // a reactor may have made one
   if (present) return true;
   Returning const returning(copy);
-  apply(a.set, told, index, key);
+  change(a.set, told, index, key);
   present = copy;
   return true;
 }
@@ -336,7 +335,7 @@ void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
 // A constructor argument of an entity without a parent.
 void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
   if (!a.type.operations.equal(a.field(entity_), value))
-    apply(a.set, &value, attributes_.index(a.id), nullptr);
+    change(a.set, &value, attributes_.index(a.id), nullptr);
 }
 
 // Other peers hear too of what has changed among the arguments of a copy.
@@ -346,33 +345,6 @@ void StreamAdapter::complete(ToldArguments& told) {
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
   });
-}
-
-// Also those that the peer has told.
-void StreamAdapter::tellReferencesTo(Entity const& entity) {
-  auto const leadsThere = [&](void const* held) { return entityAt(held) == &entity; };
-  for (NyxAttr const* const argument : attributes_.references())
-    if (leadsThere(argument->field(entity_))) tellAgain();
-  for (std::size_t index = 0; index < attributes_.size(); ++index) {
-    NyxAttr const& a = attribute(index);
-    if (!a.refersToEntities() || a.ownsEntities()) continue;
-    if (!a.isCollection()) {
-      if (leadsThere(a.field(entity_))) mark(index, nullptr);
-      continue;
-    }
-    Collection const& all = collection(a);
-    for (auto at = all.first(); at; at = all.behind(at.key))
-      if (leadsThere(at.value)) mark(index, at.key);
-  }
-}
-
-// Tells the peer of the entity once more.
-void StreamAdapter::tellAgain() {
-  if (!isAttached()) return;
-  Entity* const parent = entity_->parent();
-  if (!parent) return log_->wantRoot(*this);
-  if (StreamAdapter* const owner = log_->adapter(*parent))
-    owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
 }
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.

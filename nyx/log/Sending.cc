@@ -69,6 +69,11 @@ void StreamAdapter::tell(AttributeId id, void const* key) {
   }
 }
 
+void StreamAdapter::onNotificationException(AttributeId id) {
+  Ptr<AttrLog> const log(log_);  // who is told may hang up
+  if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
+}
+
 // ---- Records
 
 inline bool StreamAdapter::mayWrite() const {
@@ -81,18 +86,6 @@ bool StreamAdapter::mayWriteText() const {
   if (isPassing()) return true;
   bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->abort || !(flags_ & deferred));
   return !isBusy && log_->roomLeft() >= kBlock;
-}
-
-void StreamAdapter::onNotificationException(AttributeId id) {
-  Ptr<AttrLog> const log(log_);  // who is told may hang up
-  if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
-}
-
-void StreamAdapter::unmark(std::size_t index, void const* key) {
-  if (!key)
-    flowOut_->unsent.reset(index);
-  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
-    flowOut_->changed.erase(found);
 }
 
 // Sends an attribute or element as it is now, or leaves it for later.
@@ -337,6 +330,13 @@ void StreamAdapter::mark(std::size_t index, void const* key) {
   if (!isPassing()) wantPass();
 }
 
+void StreamAdapter::unmark(std::size_t index, void const* key) {
+  if (!key)
+    flowOut_->unsent.reset(index);
+  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
+    flowOut_->changed.erase(found);
+}
+
 bool StreamAdapter::isMarked(std::size_t index, void const* key) const {
   return flowOut_ && (flowOut_->unsent[index] || flowOut_->changed.contains(ItemAt{index, key}));
 }
@@ -432,6 +432,33 @@ void StreamAdapter::tellReferrers(bool all) {
       adapter->mark(item.index, item.keyAddress());
     adapter->forgetReferences(item.index, item.keyAddress());
   }
+}
+
+// Marks all that refers to an entity, also what the peer has told.
+void StreamAdapter::tellReferencesTo(Entity const& entity) {
+  auto const leadsThere = [&](void const* held) { return entityAt(held) == &entity; };
+  for (NyxAttr const* const argument : attributes_.references())
+    if (leadsThere(argument->field(entity_))) tellAgain();
+  for (std::size_t index = 0; index < attributes_.size(); ++index) {
+    NyxAttr const& a = attribute(index);
+    if (!a.refersToEntities() || a.ownsEntities()) continue;
+    if (!a.isCollection()) {
+      if (leadsThere(a.field(entity_))) mark(index, nullptr);
+      continue;
+    }
+    Collection const& all = collection(a);
+    for (auto at = all.first(); at; at = all.behind(at.key))
+      if (leadsThere(at.value)) mark(index, at.key);
+  }
+}
+
+// Tells the peer of the entity once more.
+void StreamAdapter::tellAgain() {
+  if (!isAttached()) return;
+  Entity* const parent = entity_->parent();
+  if (!parent) return log_->wantRoot(*this);
+  if (StreamAdapter* const owner = log_->adapter(*parent))
+    owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
 }
 
 // ---- Passes

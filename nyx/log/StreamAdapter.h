@@ -192,46 +192,47 @@ class StreamAdapter final : public Entity::NotifieeConst {
   StreamAdapter(Entity& entity, AttrLog& log, U64 entityId);
 
   bool isStreamAdapter() const override { return true; }
-  void nyxOnChange(AttributeId id, void const* key) override;
-  void tell(AttributeId id, void const* key);
-  void handleSpecially(std::size_t index, void const* key);
-  bool isApplied(std::size_t index, void const* key) const;
-  void onNotificationException(AttributeId id) override;
-  void onParent() override;
-  void end();
-  void onZeroReferences() override;
-
-  // ---- Sending
-
-  // A record went out, there was no room for it, or it names an entity that the peer does not know yet.
-  enum class Outcome { sent, full, waits };
-
   bool isAttached() const { return isOn_ || isRoot_; }
-  bool isSilent() const { return !isOn_ || (flags_ & silencing) != sendEnable; }
-  bool isPassing() const { return flags_ & flowOutRunning; }
-  bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
-  bool mayWrite() const;
-  bool mayWriteText() const;
-  void wantPass();
   NyxAttr const& attribute(std::size_t index) const { return attributes_[index].attribute; }
   Collection const& collection(NyxAttr const& a) const { return a.collection(entity_); }
   Entity* child(NyxAttr const& a, void const* key) const;
+  void onParent() override;
+  void onZeroReferences() override;
+  void end();
 
+  // ---- Sending
+
+  void nyxOnChange(AttributeId id, void const* key) override;
+  bool isApplied(std::size_t index, void const* key) const;
+  void handleSpecially(std::size_t index, void const* key);
+  void tell(AttributeId id, void const* key);
+  void onNotificationException(AttributeId id) override;
+
+  bool isSilent() const { return !isOn_ || (flags_ & silencing) != sendEnable; }
+  bool isPassing() const { return flags_ & flowOutRunning; }
+  bool mayWrite() const;
+  bool mayWriteText() const;
+
+  // A record went out, there was no room for it, or it names an entity that the peer does not know yet.
+  enum class Outcome { sent, full, waits };
   Outcome write(std::size_t index, void const* key);
   Outcome put(std::size_t index, void const* key);
   Outcome putOther(std::size_t index, void const* key);
+  NboAttrLog::Out& begin(AttributeId id, U32 length = 0, U32 kind = 0);
   void putPlain(StreamedAttrs::Streamed const& streamed);
   Outcome putElement(std::size_t index, void const* key);
-  Outcome putChild(std::size_t index, void const* key);
-  Outcome putText(std::size_t index, void const* key, String8 const& text);
-  NboAttrLog::Out& begin(AttributeId id, U32 length = 0, U32 kind = 0);
   void putRemoval(std::size_t index, void const* key);
+  void putMarker(std::size_t index, NboAttrLog::Marker marker, void const* key = nullptr);
+  Outcome putChild(std::size_t index, void const* key);
   void putEntity(std::vector<CreatorArgument> const& creation);
+
+  bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
+  Outcome putText(std::size_t index, void const* key, String8 const& text);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
   bool dropText(std::size_t index, void const* key);
-  void putMarker(std::size_t index, NboAttrLog::Marker marker, void const* key = nullptr);
 
+  void wantPass();
   void mark(std::size_t index, void const* key);
   void unmark(std::size_t index, void const* key);
   bool isMarked(std::size_t index, void const* key) const;
@@ -239,10 +240,10 @@ class StreamAdapter final : public Entity::NotifieeConst {
 
   AttributeId pass(FlowOut& flow, AttributeId from);
   bool passAttribute(FlowOut& flow, std::size_t index);
+  bool passChanged(FlowOut& flow, std::size_t index);
   bool beginWalk(FlowOut& flow, std::size_t index);
   bool walk(FlowOut& flow);
   void settleOwed(FlowOut& flow, std::size_t index);
-  bool passChanged(FlowOut& flow, std::size_t index);
 
   // ---- References to other entities
 
@@ -270,6 +271,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
+  void tellReferencesTo(Entity const& entity);
+  void tellAgain();
 
   // ---- Receiving
 
@@ -277,34 +280,36 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void checkWritable() const {  // by the peer
     if (flags_ & (reactorActive | readOnlyProxy) || echo_) refuse();
   }
-  void apply(AttributeId id, U32 kind, NboAttrLog::In& in);
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
+  void apply(AttributeId id, U32 kind, NboAttrLog::In& in);
   AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
+  void change(Call mutator, void const* const* arguments, std::size_t index, void const* key);
+  void received(std::size_t index, void const* key);
+  void named(std::size_t index, void const* key);
+
   void applyValue(std::size_t index, NboAttrLog::In& in);
   void applyText(std::size_t index, NboAttrLog::In& in);
   void applyElement(std::size_t index, NboAttrLog::In& in);
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
-  void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
+  void remove(std::size_t index, void const* key);
   bool bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present);
-  void applySyncMode(U32 mode);
-  void answerItem(std::size_t index, void const* key);
-  void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
-  bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
-  void markWhole(std::size_t index);
+  void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
+  void bindChild(NyxAttr const& owner, void const* key);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
-  void tellAgain();
-  void tellReferencesTo(Entity const& entity);
-  void bindChild(NyxAttr const& owner, void const* key);
-  void remove(std::size_t index, void const* key);
-  void apply(Call mutator, void const* const* arguments, std::size_t index, void const* key);
-  void received(std::size_t index, void const* key);
-  void named(std::size_t index, void const* key);
-  void keep(AttributeId id, NboAttrLog::In& in);
-  void forgetTransfer(std::size_t index);
-  void countMarker(std::size_t index);
+
   void markElements(std::size_t index);
+  void forgetTransfer(std::size_t index);
   void sweepElements(std::size_t index);
+  void countMarker(std::size_t index);
+  void keep(AttributeId id, NboAttrLog::In& in);
+  void applySyncMode(U32 mode);
+
+  void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
+  bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
+  void answerItem(std::size_t index, void const* key);
+  void markWhole(std::size_t index);
+
   FlowIn& newFlowIn() {
     if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
     return *flowIn_;
