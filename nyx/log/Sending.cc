@@ -217,15 +217,14 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
   if (!knowsArguments(adapter, index, key) && !adapter.isOn_) return Outcome::waits;
 
-  bool const isUnsent = flowOut_ && flowOut_->unsent[index];
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
-  bool const isWhole = isUnsent || isPassing() || isMarked(index, key) || syncMode_ == synchronizing ||
+  bool const isWhole = isPassing() || isMarked(index, key) || syncMode_ == synchronizing ||
                        (!adapter.isOn_ && !child->isJustMade());
-  // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
-  bool const mayBeThere = isUnsent || !child->isJustMade();
-  if (!adapter.isOn_ && a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
-    putRemoval(index, key);
   if (!adapter.isOn_) {
+    // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
+    bool const mayBeThere = !child->isJustMade() || (flowOut_ && flowOut_->unsent[index]);
+    if (a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
+      putRemoval(index, key);
     if (!isCopy_) log_->claim(adapter);
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
