@@ -274,7 +274,7 @@ bool AttrLog::sendRoot() {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
     out_->put(goneId);
     out_->end();
-  } else if (coming->isAttached() && coming->knowsArguments(*coming, StreamAdapter::kCreation, nullptr)) {
+  } else if (coming->isAttached() && coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
     try {
       coming->doSerializeOrphan();

@@ -530,7 +530,7 @@ void StreamAdapter::answerItem(std::size_t index, void const* key) {
     return markWhole(index);
   mark(index, key);
   // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
-  if (a.is(AttrTraits::boxed) || (child && !knowsArguments(log_->adapterOf(*child), index, key)))
+  if (a.is(AttrTraits::boxed) || (child && !referToArguments(log_->adapterOf(*child), index, key)))
     flowOut_.make().owed.emplace(index, a, key);
 }
 

@@ -125,7 +125,7 @@ StreamAdapter::Outcome StreamAdapter::putOther(std::size_t index, void const* ke
   if (a.kind == AttrKind::value) return putText(index, nullptr, *static_cast<String8 const*>(value));
   if (!mayWrite()) return Outcome::full;
   entity_->nyxAccessed();
-  std::optional<U64> const id = idOf(entityAt(value).get(), index, nullptr);
+  std::optional<U64> const id = referTo(entityAt(value).get(), index, nullptr);
   if (!id) return Outcome::waits;
   NboAttrLog::Out& out = begin(a.id);
   out.put(*id);
@@ -162,7 +162,7 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* 
     return Outcome::full;
   }
   if (a.refersToEntities() && value) {
-    auto const id = idOf(entityAt(value).get(), index, key);
+    auto const id = referTo(entityAt(value).get(), index, key);
     if (!id) return Outcome::waits;
     if (!*id) value = nullptr;  // what it refers to has left its tree
   }
@@ -215,7 +215,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
-  if (!knowsArguments(adapter, index, key) && !adapter.isOn_) return Outcome::waits;
+  if (!referToArguments(adapter, index, key) && !adapter.isOn_) return Outcome::waits;
 
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
   bool const isWhole = isPassing() || isMarked(index, key) || syncMode_ == synchronizing ||
@@ -375,9 +375,9 @@ void StreamAdapter::freeResyncState() {
 
 // ---- References to other entities
 
-// The id for a reference to an entity. Without one the item waits until the entity has got it. An entity that
-// has left its tree counts as null until it comes back.
-std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, void const* key) {
+// Notes that an item refers to an entity, and returns the id for that. Without one the item waits until the
+// entity has got it. An entity that has left its tree counts as null until it comes back.
+std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t index, void const* key) {
   std::optional<U64> const id = log_->idOf(entity);
   if (!entity) return id;
   bool const isWaiting = !id.value_or(0);
@@ -390,11 +390,11 @@ std::optional<U64> StreamAdapter::idOf(Entity const* entity, std::size_t index, 
   return id;
 }
 
-// Whether every reference among the arguments of an entity's constructor can be written.
-bool StreamAdapter::knowsArguments(StreamAdapter const& of, std::size_t index, void const* key) {
+// The same for the arguments of an entity's constructor. False when one of them has to wait.
+bool StreamAdapter::referToArguments(StreamAdapter const& of, std::size_t index, void const* key) {
   forgetReferences(index, key);  // they may have led elsewhere
   for (NyxAttr const* const a : of.attributes_.references())
-    if (!idOf(entityAt(a->field(of.entity_)).get(), index, key)) return false;
+    if (!referTo(entityAt(a->field(of.entity_)).get(), index, key)) return false;
   return true;
 }
 

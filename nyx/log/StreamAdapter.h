@@ -266,8 +266,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
     if (!links_) links_ = std::make_unique<Links>();
     return *links_;
   }
-  std::optional<U64> idOf(Entity const* entity, std::size_t index, void const* key);
-  bool knowsArguments(StreamAdapter const& of, std::size_t index, void const* key);
+  std::optional<U64> referTo(Entity const* entity, std::size_t index, void const* key);
+  bool referToArguments(StreamAdapter const& of, std::size_t index, void const* key);
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
