@@ -83,7 +83,7 @@ class Out : public PtrInterface, public ItemWriter {
   // Written records that have not been taken yet.
   ByteQueue& records() { return queue_; }
 
-  // The id of an entity on this log, 0 for null.
+  // The id of an entity on this log; 0 for null, and while the peer does not know it.
   U64 entityId(Entity const* entity) const;
   AttrLog* log() const { return log_; }  // null once it has ended
 
