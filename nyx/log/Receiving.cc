@@ -217,7 +217,7 @@ void StreamAdapter::applyText(std::size_t index, In& in) {
     if (part)
       *part += piece;
     else
-      newFlowIn().texts.insert_or_assign(index, FlowIn::PartialText{key, std::string(piece)});
+      flowIn().texts.insert_or_assign(index, FlowIn::PartialText{key, std::string(piece)});
     return;
   }
   String8 const whole = part ? String8(part->append(piece)) : String8(piece);
@@ -417,7 +417,7 @@ void StreamAdapter::markElements(std::size_t index) {
   if (hasAdapters(a))
     for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
   else if (all.count())
-    newFlowIn().transfers.set(index);
+    flowIn().transfers.set(index);
 }
 
 void StreamAdapter::forgetTransfer(std::size_t index) {
@@ -465,7 +465,7 @@ void StreamAdapter::keep(AttributeId id, In& in) {
   Value key(*a.keyType);
   read(*a.keyType, key.get(), in);
   named(index, key.get());
-  if (hasAdapters(a) && child(a, key.get())) newFlowIn().named.emplace(index, a, key.get());
+  if (hasAdapters(a) && child(a, key.get())) flowIn().named.emplace(index, a, key.get());
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.

@@ -310,7 +310,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void answerItem(std::size_t index, void const* key);
   void markWhole(std::size_t index);
 
-  FlowIn& newFlowIn() {
+  FlowIn& flowIn() {
     if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
     return *flowIn_;
   }
