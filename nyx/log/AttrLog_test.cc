@@ -130,6 +130,20 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
   EXPECT_FALSE(arrivals->entity<MountState>("mount"));
 }
 
+// Such as those that a reactor has read while a record was being applied.
+TEST_F(Hooks, TakeAnyFlags) {
+  for (U32 flag : {StreamAdapter::reactorActive, StreamAdapter::createdAgain}) {
+    Ptr<Config> const other = configFactory(std::to_string(flag).c_str());
+    other->nyxNboAttrLogSaIs(flag, 1, agentOut, nullptr);
+    drain();
+    other->dedoduvConfigIs("chip");
+    other->completeIs(true);
+    drain();
+    EXPECT_TRUE(copyOf(other)->dedoduvConfig("chip"));
+    EXPECT_TRUE(copyOf(other)->complete());
+  }
+}
+
 TEST_F(Hooks, RefuseNull) {
   Ptr<Config> const nobody;
   std::function<void()> const calls[] = {

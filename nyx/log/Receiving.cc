@@ -42,7 +42,10 @@ class StreamAdapter::Applying {
     adapter.applied_ = {index, key};
     again();
   }
-  ~Applying() { adapter_.flags_ &= ~reactorActive; }
+  ~Applying() {
+    adapter_.flags_ &= ~reactorActive;
+    adapter_.applied_ = {};
+  }
   void again() { adapter_.flags_ |= reactorActive; }
 
  private:
@@ -71,7 +74,10 @@ class StreamAdapter::CreatingAgain {
         expected_.set(copy_->attributes_.index(a.id));
     });
   }
-  ~CreatingAgain() { copy_->flags_ &= ~createdAgain; }
+  ~CreatingAgain() {
+    copy_->flags_ &= ~createdAgain;
+    copy_->expected_ = nullptr;
+  }
 
  private:
   Ptr<StreamAdapter> const copy_;

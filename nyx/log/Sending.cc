@@ -42,7 +42,7 @@ void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
     flags_ &= ~reactorActive;
     if (attribute(index).ownsEntities()) bindChild(attribute(index), key);
     if (flowIn_ || flowOut_ || links_) received(index, key);
-  } else if ((flags_ & createdAgain) && expected_->test(index)) {
+  } else if (expected_ && expected_->test(index)) {
     expected_->reset(index);
   } else if (!isSilent()) {
     write(index, key);

@@ -332,11 +332,11 @@ class StreamAdapter final : public Entity::NotifieeConst {
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
   std::unique_ptr<Links> links_;
-  // What the peer has told, while reactorActive is set.
+  // What the peer has told, while it is being applied. An application may have set reactorActive too.
   struct {
-    std::size_t index;
-    void const* key;
-  } applied_{};
+    std::size_t index = StreamedAttrs::kNone;
+    void const* key = nullptr;
+  } applied_;
   AttributeId echo_ = 0;  // of the single value or reference that the peer has told
   U64 childId_ = 0;       // of the child whose creation is being applied
   // Constructor arguments whose next change the peer has told, while createdAgain is set.
