@@ -367,14 +367,13 @@ bool AttrLog::advance() {
 
 // ---- Receiving
 
-// A reactor may write to the log that is being read here, or let go of the peer, so nothing of a record is
-// looked at once it is applied.
+// A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
+// applied. It may also let go of the peer: what that has said before is applied all the same.
 bool AttrLog::applyAll() {
-  AttrLog const* const peer = peer_;
-  Ptr<Out> const kept = peer ? peer->out_ : nullptr;
+  Ptr<Out> const kept = peer_ ? peer_->out_ : nullptr;
   ByteQueue& from = kept ? kept->records() : in_;
   bool hasApplied = false;
-  while (from.size() >= 4 && peer_ == peer && !isOver()) {
+  while (from.size() >= 4 && !isOver()) {
     std::size_t const size = load<U32>(from.data());
     if (size < kFrameSize - 4 || size > kLongestRecord) {
       isBroken_ = true;

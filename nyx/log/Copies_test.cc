@@ -309,8 +309,10 @@ TEST_F(Connected, AReactorMayReplaceThePeer) {
   Ptr<Config> const copy = copyOf(config);
   auto const listener = Nyx::Testing::watch<Listener>(copy, *this);
   config->completeIs(true);
+  config->fruNameIs("said before");
   drain();
   EXPECT_TRUE(copy->complete());
+  EXPECT_EQ(copy->fruName(), "said before");
 }
 
 // ---- Children that are filled before anybody hears of them
