@@ -88,7 +88,8 @@ class AttrLog : public PtrInterface {
 
  protected:
   ~AttrLog() override;
-  // Whether a pass may go on: asked after each record. A full log ends it in any case.
+  // Whether a pass may go on: asked after each record. A full log ends it in any case. An entity is half sent
+  // then, so this may neither change it nor take it off the log.
   virtual bool continueFlowOut() { return true; }
 
  private:
