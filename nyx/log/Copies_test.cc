@@ -432,13 +432,20 @@ TEST(Authority, RemembersLittleOfAPeerThatDoesNotRead) {
   ends.agent->join(status);
   ends.drain();
   Ptr<DedoduvStatus> const copy = ends.copyOf(status);
-  for (U16 id = 1; id < 5000; ++id) {
-    copy->numPortsInFabricTrunkToPeerModIs(id, 1);
-    ends.agent->run();
+  Nyx::StreamAdapter& adapter = *ends.agent->adapter(*status);
+  for (bool isWhole : {false, true}) {
+    SCOPED_TRACE(isWhole);
+    for (U16 id = 1; id < 5000; ++id) {
+      copy->numPortsInFabricTrunkToPeerModIs(id, 1);
+      copy->dedoduvPortStatusIs(DedoduvPortId(id));
+      ends.agent->run();
+      if (isWhole && id == 100) adapter.doThis();  // the log is full
+    }
+    EXPECT_LE(adapter.flowOut()->changed.size() + adapter.flowOut()->owed.size(), 1001u);
+    ends.drain();
+    EXPECT_EQ(copy->numPortsInFabricTrunkToPeerMod().count(), 0u);
+    EXPECT_EQ(copy->dedoduvPortStatus().count(), 0u);
   }
-  EXPECT_LE(ends.agent->adapter(*status)->flowOut()->changed.size(), 1000u);
-  ends.drain();
-  EXPECT_EQ(copy->numPortsInFabricTrunkToPeerMod().count(), 0u);
 }
 
 // It cannot tell of its own one yet.

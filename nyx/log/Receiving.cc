@@ -532,8 +532,8 @@ void StreamAdapter::answerItem(std::size_t index, void const* key) {
   if (child) log_->lose(*child);
   // A peer that writes under ever new keys and reads nothing must not fill the memory with marks.
   constexpr std::size_t kMostMarks = 1000;
-  if (key && flowOut_ && flowOut_->changed.size() >= kMostMarks && !collection(a).find(key))
-    return markWhole(index);
+  bool const areMany = flowOut_ && flowOut_->changed.size() + flowOut_->owed.size() >= kMostMarks;
+  if (key && areMany && !collection(a).find(key)) return markWhole(index);
   mark(index, key);
   // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
   if (a.is(AttrTraits::boxed) || (child && !referToArguments(log_->adapterOf(*child), index, key)))
