@@ -441,16 +441,25 @@ TEST_F(Received, TransfersOfWholeCollections) {
   EXPECT_EQ(answers(), Records{});
 }
 
-// An element with an enumerator that this end does not know is refused, but it is there.
+// An element that holds something unknown to this end is refused, but it is there.
 TEST_F(Received, TransfersThatNameWhatIsRefused) {
-  constexpr U64 kProfile = 20, kQueues = 22;
+  constexpr U64 kProfile = 20, kQueues = 22, kPhys = 24;
   apply({joined("ZezuduZeduded::MmuProfileStatus", items("profile", kProfile)),
-         joined("ZezuduZeduded::DedoduvQueueConfig", items("queues", kQueues))});
+         joined("ZezuduZeduded::DedoduvQueueConfig", items("queues", kQueues)),
+         joined("Hardware::Phy::Bcm10GBaseTConfigDir", items("phys", kPhys))});
   struct {
     U64 owner;
     S32 attribute;
     std::function<Record(U8, U32)> element;
+    char const* refusal = "DiraduMmuAlpha";
   } const cases[] = {
+      {kPhys, 259,
+       [](U8 key, U32 accel) {
+         return created(kPhys, 259,
+                        items(std::string(1, '0' + key), U64(0), U8(accel), U8(0), U8(0), U32(0), U8(0),
+                              U64(100 + 2 * key)));
+       },
+       "KimboAccelId"},
       {kProfile, 262, [](U8 key, U32 alpha) { return open(kProfile, 262, items(key, alpha, U16(5))); }},
       {kQueues, 260,
        [](U8 key, U32 alpha) {
@@ -459,9 +468,9 @@ TEST_F(Received, TransfersThatNameWhatIsRefused) {
              items(U32(0), alpha, U32(0), U16(0), U32(0), U8(0), U32(0), U16(0), U32(0), U16(0), key));
        }},
   };
-  for (auto const& [owner, attribute, element] : cases) {
+  for (auto const& [owner, attribute, element, refusal] : cases) {
     apply({element(1, 0), element(2, 0), marker(owner, attribute, kBegin)});
-    EXPECT_EQ(refusalOf(element(1, 99)), "DiraduMmuAlpha");
+    EXPECT_THAT(refusalOf(element(1, 200)), testing::StartsWith(refusal));
     apply({marker(owner, attribute, kEnd)});
     EXPECT_EQ(keysOf(*log->entity(owner + 1), attribute), "1");
   }

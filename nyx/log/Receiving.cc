@@ -106,7 +106,9 @@ void StreamAdapter::apply(AttributeId id, U32 kind, In& in) {
     case Marker::end:
       return handleAttrTransaction(id, marker);
     case Marker::keep:
-      return keep(id, in);
+      checkWritable();
+      if (std::size_t const index = attributes_.index(id); index != StreamedAttrs::kNone) keep(index, in);
+      return;
     default:
       return handleAttrDeserialization(id, in);
   }
@@ -272,6 +274,17 @@ void StreamAdapter::remove(std::size_t index, void const* key) {
 
 // ---- Children
 
+// A child that is refused for something else than its key is there all the same.
+ToldArguments StreamAdapter::toldOfChild(std::size_t index, In& in) {
+  In again = in;
+  try {
+    return {attributes_[index].creation, [&](NyxType const& type, void* value) { read(type, value, in); }};
+  } catch (RangeException const&) {
+    keep(index, again);
+    throw;
+  }
+}
+
 // Puts what this end has already of the child that is told of into its place, from elsewhere or from off the
 // log. False for a new one.
 bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present) {
@@ -295,8 +308,7 @@ bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments&
 void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsEnd) {
   Ptr<Entity> const kept(entity_);
   NyxAttr const& a = attribute(index);
-  ToldArguments told(attributes_[index].creation,
-                     [&](NyxType const& type, void* value) { read(type, value, in); });
+  ToldArguments told = toldOfChild(index, in);
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? told.first() : nullptr;
   Ptr<Entity> present = child(a, key);
@@ -462,16 +474,18 @@ void StreamAdapter::countMarker(std::size_t index) {
   entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
 }
 
-// An element is there, but what it refers to is not known yet: the running transfer leaves it.
-void StreamAdapter::keep(AttributeId id, In& in) {
-  checkWritable();
-  std::size_t const index = attributes_.index(id);
-  if (index == StreamedAttrs::kNone || !attribute(index).isCollection()) return;
+// An element is there, though it cannot be told now: the running transfer leaves it.
+void StreamAdapter::keep(std::size_t index, In& in) {
   NyxAttr const& a = attribute(index);
-  Value key(*a.keyType);
-  read(*a.keyType, key.get(), in);
-  named(index, key.get());
-  if (hasAdapters(a) && child(a, key.get())) flowIn().named.emplace(index, a, key.get());
+  std::optional<Value> key;
+  if (a.isCollection()) read(*a.keyType, key.emplace(*a.keyType).get(), in);
+  void const* const address = key ? key->get() : nullptr;
+  if (address) named(index, address);
+  Entity* const child = hasAdapters(a) ? this->child(a, address) : nullptr;
+  if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr)
+    adapter->flags_ &= ~muted;
+  else if (child && address)
+    flowIn().named.emplace(index, a, address);
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.

@@ -292,6 +292,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void applyElement(std::size_t index, NboAttrLog::In& in);
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void remove(std::size_t index, void const* key);
+  ToldArguments toldOfChild(std::size_t index, NboAttrLog::In& in);
   bool bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present);
   void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void bindChild(NyxAttr const& owner, void const* key);
@@ -302,7 +303,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void forgetTransfer(std::size_t index);
   void sweepElements(std::size_t index);
   void countMarker(std::size_t index);
-  void keep(AttributeId id, NboAttrLog::In& in);
+  void keep(std::size_t index, NboAttrLog::In& in);
   void applySyncMode(U32 mode);
 
   void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
