@@ -39,6 +39,11 @@ class Forwarder : public Dir::NotifieeConst {
   Ptr<AttrLog> to_;
 };
 
+// Versions are left out: a value that its entity has looked at and refused leaves its step behind.
+std::string address(Entity const& entity) {
+  return std::to_string(reinterpret_cast<std::uintptr_t>(&entity));
+}
+
 struct End {
   End() {
     own->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(1), 2)->portSerdesIs(portModeEt40G);
@@ -46,7 +51,9 @@ struct End {
     while (log->run()) {
     }
   }
-  std::string everything() const { return treeText(arrivals->entities()) + treeText(std::vector{own}); }
+  std::string everything() const {
+    return treeText(arrivals->entities(), address) + treeText(std::vector{own}, address);
+  }
 
   std::optional<std::string> refusal;
   Ptr<Config> own = configFactory("own");
@@ -278,8 +285,8 @@ namespace {
 
 void changeHeader(std::string& record, std::minstd_rand& random) {
   using namespace NboAttrLog;
-  static constexpr U32 kKinds[] = {0, kChildCreation, U32(Marker::begin), U32(Marker::abort),
-                                   U32(Marker::end)};
+  static constexpr U32 kKinds[] = {
+      0, kChildCreation, U32(Marker::begin), U32(Marker::abort), U32(Marker::end), U32(Marker::keep)};
   char* const at = record.data() + sizeof(U32);
   MsgHeader header = MsgHeader::read(at);
   switch (random() % 4) {
