@@ -24,10 +24,10 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
   Ptr<Entity> replaced;
   auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
   for (auto at = first; at != last && at->second.isLeft; ++at) {
-    Ptr<Entity> const& copy = at->second.entity;
+    Ptr<Entity> const copy = at->second.entity;
     bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
     if (isJoinedHere) continue;
-    if (told.fit(*copy)) return copy;
+    if (told.takeOver(*copy)) return copy;
     if (!replaced && !copy->name().empty()) replaced = copy;
   }
   if (replaced) remove(replaced);

@@ -202,6 +202,32 @@ TEST_F(Connected, AStatusGoesOnWithTheConfigurationThatItRefersTo) {
   }
 }
 
+// The peer hears of no reference to what has left its tree.
+TEST_F(Connected, AStatusGoesOnThoughItsConfigurationHasGone) {
+  Ptr<Hardware::Phy::Wc40ConfigDir> const configs = new Hardware::Phy::Wc40ConfigDir("configs");
+  Ptr<Wc40Config> const config = configs->phyConfigIs("phy", nullptr, "", "", 3);
+  agent.log->join(configs);
+  drain();
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  auto const child = dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, copyOf(config), nullptr, 3);
+  Ptr<Wc40Status> const root = new Wc40Status("phy", Hardware::Phy::mdioClause45, copyOf(config), nullptr, 3);
+  std::vector<Ptr<Entity>> const statuses = {dir, root, child};
+  driver.log->join(dir);
+  driver.log->join(root);
+  drain();
+  configs->phyConfigDel("phy");
+  drain();
+  std::vector<Ptr<Entity>> copies;
+  for (Ptr<Entity> const& status : statuses) copies.push_back(copyOf(status));
+  connect();
+  driver.log->join(dir);
+  driver.log->join(root);
+  drain();
+  for (std::size_t i = 0; i < copies.size(); ++i) EXPECT_EQ(copyOf(statuses[i]), copies[i]) << i;
+  EXPECT_FALSE(copyOf(root)->phyConfig());
+  EXPECT_FALSE(copyOf(child)->phyConfig());
+}
+
 // Ports have no names: each goes on with the copy that has its number.
 TEST_F(Connected, UnnamedRootsAreToldApartByTheirArguments) {
   std::vector<Ptr<DedoduvPortConfig>> ports;

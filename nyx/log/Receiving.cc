@@ -325,6 +325,7 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
   // its owner was off the log.
   bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
+  if (present && isNew && !isReplaced) told.takeOver(*present);
 
   Applying applying(*this, index, key);
   auto const replace = [&] {

@@ -20,6 +20,11 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type, NboAt
   return identity;
 }
 
+// What has left its tree is told as null.
+static bool isLost(Ptr<Entity> const& held, Ptr<Entity> const& told) {
+  return !told && held && held->hasLeftTree();
+}
+
 bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
   for (std::size_t i = 0; i < creation_.size(); ++i) {
     NyxAttr const* const a = creation_[i].attribute;
@@ -30,8 +35,17 @@ bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
     }
     if (a->is(AttrTraits::changeable)) continue;
     void const* const held = a->field(const_cast<Entity*>(&entity));
-    if (!(isCopy && a->refersToEntities()) && !a->type.operations.equal(held, told)) return false;
+    if (a->refersToEntities() && (isCopy || isLost(entityAt(held), entityAt(told)))) continue;
+    if (!a->type.operations.equal(held, told)) return false;
   }
+  return true;
+}
+
+bool ToldArguments::takeOver(Entity& left) const {
+  if (!fit(left)) return false;
+  for (std::size_t i = 0; i < creation_.size(); ++i)
+    if (NyxAttr const* const a = creation_[i].attribute; a && a->refersToEntities())
+      entityAt(a->field(&left)) = entityAt(values_[i].get());
   return true;
 }
 

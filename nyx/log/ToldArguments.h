@@ -24,6 +24,9 @@ class ToldArguments {
 
   // Whether an entity has the same constant ones, so that it can stand for the one that is told of.
   bool fit(Entity const& entity) const { return fit(entity, false); }
+  // The same for what an earlier connection has left. Then it also lets go of what has left its tree, since
+  // that is told as null.
+  bool takeOver(Entity& left) const;
   // The same for the copy of the very entity. References do not count: what they lead to may have been in no
   // tree when the record was written, or have become another copy.
   bool fitCopy(Entity const& copy) const { return fit(copy, true); }

@@ -71,6 +71,9 @@ class World::Reaction : public Entity::NotifieeConst {
   int answers_ = 3;
 };
 
+// Children that are never compared have to be made anew on another log.
+static bool isMadeAnew(NyxAttr const& owning) { return owning.is(AttrTraits::boxed); }
+
 // Notes what it hears of.
 class World::Listener : public Entity::NotifieeConst {
  public:
@@ -80,9 +83,7 @@ class World::Listener : public Entity::NotifieeConst {
   void nyxOnChange(AttributeId id, void const*) override {
     Entity const& entity = *notifierAs<Entity>();
     NyxAttr const& attribute = *entity.fwkType()->attribute(id);
-    // Children that are never compared have to be made anew on another log.
-    if (!(isNewLog_ && attribute.is(AttrTraits::boxed)))
-      heard_ = entity.fullName().str() + '.' + attribute.name;
+    if (!(isNewLog_ && isMadeAnew(attribute))) heard_ = entity.fullName().str() + '.' + attribute.name;
   }
 
   std::string& heard_;
@@ -176,6 +177,12 @@ Entities World::known(int side) const {
   Entities all = own(side);
   for (Ptr<Entity> const& root : end(side).arrivals->entities()) collect(root, all);
   return all;
+}
+
+// What the other end of the first connection has of an entity.
+Ptr<Entity> World::copyOf(int side, Entity const& entity) const {
+  StreamAdapter const* const adapter = links_[0].ends[side].log->adapter(entity);
+  return adapter ? links_[0].ends[!side].log->entity(adapter->entityId() ^ 1) : nullptr;
 }
 
 // Makes a root, or makes one of a child that has lost its parent.
@@ -360,8 +367,12 @@ void World::reconnect(int changes, Random& random) {
   connect(links_[0]);
   hasRefused_ = false;
   writerIs(Writer::eachItsOwn);
-  for (int side = 0; side < 2; ++side)
-    for (Ptr<Entity> const& root : joined[side]) links_[0].ends[side].log->join(root);
+  int const first = random.below(2);
+  for (int const side : {first, 1 - first})
+    for (Ptr<Entity> const& root : joined[side]) {
+      links_[0].ends[side].log->join(root);
+      if (random.oneIn(4)) drain();
+    }
 }
 
 void World::drain() {
@@ -404,20 +415,29 @@ static bool hasDoubles(Entities const& roots) {
 
 // Each side tells all that it has once more, over the same connection or a new one. Nobody may hear of it.
 void World::sayAgain(Random& random) {
-  if (hasWaiting_ || hasLost_) return;
+  if (hasWaiting_) return;
   bool const isNewLog = !hasDoubles(roots_[0]) && !hasDoubles(roots_[1]) && random.oneIn(2);
   reactions_.clear();
   std::string heard;
   std::vector<Ptr<Listener>> listeners;
-  for (int side = 0; side < 2; ++side)
+  std::vector<std::pair<Ptr<Entity>, Ptr<Entity>>> copies[2];
+  for (int side = 0; side < 2; ++side) {
     for (Ptr<Entity> const& entity : known(side))
       listeners.push_back(Testing::watch<Listener>(entity, heard, isNewLog));
+    for (Ptr<Entity> const& entity : own(side))
+      if (!entity->parent() || !isMadeAnew(*entity->parentAttr()))
+        copies[side].emplace_back(entity, copyOf(side, *entity));
+  }
   if (isNewLog) reconnect(0, random);
   for (int side = 0; side < 2; ++side)
     for (Ptr<Entity> const& entity : own(side))
       if (StreamAdapter* const adapter = links_[0].ends[side].log->adapter(*entity)) adapter->doThis();
   drain();
-  if (!heard.empty()) throw Failure{heard + " has changed, though nobody has changed it"};
+  for (int side = 0; side < 2; ++side)
+    for (auto const& [entity, copy] : copies[side])
+      if (copyOf(side, *entity) != copy) throw Failure{entity->fullName().str() + " has got another copy"};
+  // A new copy has no references to what has left its tree.
+  if (!heard.empty() && !hasLost_) throw Failure{heard + " has changed, though nobody has changed it"};
 }
 
 }  // namespace Nyx::Mirror

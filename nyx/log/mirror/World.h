@@ -50,6 +50,7 @@ class World {
   std::vector<End*> ends(int side);
   Entities own(int side) const;
   Entities known(int side) const;
+  Ptr<Entity> copyOf(int side, Entity const& entity) const;
   void create(int side, Random& random);
   void join(int side, Ptr<Entity> const& root);
   void leave(int side, Ptr<Entity> const& root);
