@@ -129,11 +129,10 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   adapter.tellReferrers(true);
 }
 
-// From now on the peer knows the entity.
+// The peer knows the entity from now on. It has been told before, since that may fail.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
-  adapter.tellReferrers(false);
-  adapter.isOn_ = true;  // not before: when that fails it is done again
+  adapter.isOn_ = true;
   adapter.wantPass();
 }
 
@@ -145,6 +144,7 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
   else if (adapter->entityId_ != id)
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
+  adapter->tellReferrers(false);
   bind(*adapter, flags);
   return *adapter;
 }
@@ -180,14 +180,21 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
   adapter.forgetReferences();
-  adapter.tellReferrers(false);
+  try {
+    adapter.tellReferrers(false);
+  } catch (std::bad_alloc const&) {  // they wait on until the entity ends
+  }
 }
 
 // From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   adapter.forgetReferences();
-  adapter.tellReferrers(true);
+  try {
+    adapter.tellReferrers(true);
+  } catch (std::bad_alloc const&) {
+    adapter.forgetReferrers();
+  }
   adapters_.erase(adapter.entityId_);
   if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);
   adapter.end();
@@ -274,10 +281,13 @@ bool AttrLog::sendRoot() {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
     out_->put(goneId);
     out_->end();
-  } else if (coming->isAttached() && coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
-    if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
+  } else if (coming->isAttached() && !coming->entity_->parent() &&
+             coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
-      coming->doSerializeOrphan();
+      if (!coming->isOn_) coming->tellReferrers(false);
+      coming->putRoot();
+      if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
+      if (coming->isRoot_) coming->doThis();
     } catch (AttrLogRecordException const&) {  // it would never go out
       detach(*coming->entity_);
       coming->onNotificationException(0);
@@ -295,9 +305,14 @@ U32 AttrLog::rootFlags() const {
   return flags;
 }
 
-// The names of the type and of those that it derives from let an older peer make what it knows of the entity.
 void StreamAdapter::doSerializeOrphan() {
   if (!isOn_ || entity_->parent()) return;
+  putRoot();
+  if (isRoot_) doThis();
+}
+
+// The names of the type and of those that it derives from let an older peer make what it knows of the entity.
+void StreamAdapter::putRoot() {
   std::vector<std::string> names;
   for (NyxType const* t = entity_->fwkType(); t != &Entity::nyxType; t = t->base)
     names.push_back(t->fullName());
@@ -307,7 +322,6 @@ void StreamAdapter::doSerializeOrphan() {
   out.put(U8(names.size()));
   for (std::string const& name : names) out.put(String8(name));
   putEntity(attributes_.creation());
-  if (isRoot_) doThis();
 }
 
 // ---- Passes

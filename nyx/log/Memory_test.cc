@@ -78,6 +78,51 @@ TEST(WithoutMemory, ALogGoesOnLater) {
   }
 }
 
+// The peer hears of a root before it hears of what refers to it, or that it has gone.
+TEST(WithoutMemory, ARootIsToldLater) {
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Nyx::Testing::TwoEnds ends;
+    Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+    ends.agent->join(chip);
+    ends.drain();
+    Ptr<Fru::Gpo> ending = new Fru::Gpo("ending");
+    Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+    ends.agent->join(ending);
+    ends.agent->join(gpo);
+    mostRequests = requests;
+    try {
+      ends.agent->run();
+    } catch (std::bad_alloc const&) {
+    }
+    wasEnough = mostRequests;
+    mostRequests = -1;
+    ending = nullptr;
+    chip->resetIs(gpo);
+    ends.drain();
+    EXPECT_EQ(ends.arrivals->entities().size(), 2u);
+    EXPECT_TRUE(ends.copyOf(chip)->reset());
+  }
+}
+
+// The log keeps none of them, and tells whose copies stay with the peer.
+TEST(WithoutMemory, EntitiesEndAllTheSame) {
+  std::size_t unsent = 0;
+  Nyx::Testing::TwoEnds ends({.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId) { ++unsent; }});
+  std::vector<Ptr<Fru::Gpo>> roots(100);
+  for (Ptr<Fru::Gpo>& root : roots) ends.agent->join(root = new Fru::Gpo("gpo"));
+  ends.drain();
+
+  mostRequests = 0;
+  for (Ptr<Fru::Gpo>& root : roots) root = nullptr;
+  mostRequests = -1;
+  EXPECT_TRUE(ends.agent->entities().empty());
+  ends.drain();
+  EXPECT_GT(unsent, 0u);
+  EXPECT_EQ(ends.arrivals->entities().size(), unsent);
+}
+
 // A root that could not arrive harms none of those that come behind it.
 TEST(WithoutMemory, ARootDoesNotArrive) {
   bool wasEnough = false;

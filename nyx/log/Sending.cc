@@ -226,11 +226,14 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     if (a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
       putRemoval(index, key);
     if (!isCopy_) log_->claim(adapter);
-    adapter.isCopy_ = isCopy_;
-    log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
+    adapter.tellReferrers(false);
   }
   begin(a.id, 0, NboAttrLog::kChildCreation);
   adapter.putEntity(attributes_[index].creation);
+  if (!adapter.isOn_) {
+    adapter.isCopy_ = isCopy_;
+    log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
+  }
   if (isWhole) adapter.doThis();
   return Outcome::sent;
 }
@@ -384,8 +387,8 @@ std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t inde
   StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
   Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
   std::list<Referrer> referrer{{this, item, isWaiting}};
-  std::list<Referrer>& referrers = to.links().referrers;
-  links().references.emplace(item, Reference{&to, referrer.begin()});
+  std::list<Referrer>& referrers = isWaiting ? to.links().waiting : to.links().others;
+  links().references.emplace(item, Reference{&referrers, referrer.begin()});
   referrers.splice(referrers.end(), referrer);  // known on both sides, or on neither
   return id;
 }
@@ -405,7 +408,7 @@ bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
   auto const [first, last] = links_->references.equal_range(ItemAt{index, key});
   for (auto at = first; at != last; ++at) {
     hasWaited |= at->second.referrer->isWaiting;
-    at->second.to->links_->referrers.erase(at->second.referrer);
+    at->second.among->erase(at->second.referrer);
   }
   links_->references.erase(first, last);
   return hasWaited;
@@ -413,24 +416,35 @@ bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
 
 void StreamAdapter::forgetReferences() {
   if (!links_) return;
-  for (auto& [item, reference] : links_->references)
-    reference.to->links_->referrers.erase(reference.referrer);
+  for (auto& [item, reference] : links_->references) reference.among->erase(reference.referrer);
   links_->references.clear();
 }
 
 // Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
 void StreamAdapter::tellReferrers(bool all) {
   if (!links_) return;
-  std::vector<Referrer> told;
-  for (Referrer const& referrer : links_->referrers)
-    if (all || referrer.isWaiting) told.push_back(referrer);
-  for (auto const& [adapter, item, isWaiting] : told) {
+  tell(links_->waiting);
+  if (all) tell(links_->others);
+}
+
+// Each is forgotten once it is marked, so what there was no memory for is still known.
+void StreamAdapter::tell(std::list<Referrer>& referrers) {
+  while (!referrers.empty()) {
+    auto const& [adapter, item, isWaiting] = referrers.front();
     if (item.index == kCreation)
       log_->wantRoot(*adapter);
     else if (adapter->isOn_)
       adapter->mark(item.index, item.keyAddress());
     adapter->forgetReferences(item.index, item.keyAddress());
   }
+}
+
+void StreamAdapter::forgetReferrers() {
+  for (std::list<Referrer>* const referrers : {&links_->waiting, &links_->others})
+    while (!referrers->empty()) {
+      Referrer const& referrer = referrers->front();
+      referrer.adapter->forgetReferences(referrer.item.index, referrer.item.keyAddress());
+    }
 }
 
 // Marks all that refers to an entity, also what the peer has told.
@@ -578,9 +592,15 @@ void StreamAdapter::onParent() {
   if (!entity_->parent()) log_->detach(*entity_);
 }
 
+// The entity ends, whatever memory there is.
 void StreamAdapter::onZeroReferences() {
-  log_->detach(*entity_);
-  log_->release(*this);
+  Ptr<StreamAdapter> const kept(this);
+  try {
+    log_->detach(*entity_);
+  } catch (std::bad_alloc const&) {
+    onNotificationException(0);
+  }
+  if (log_) log_->release(*this);  // who was told may have hung up
 }
 
 // The entity or the log has ended. Whoever still holds the adapter finds neither.

@@ -224,6 +224,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void putRemoval(std::size_t index, void const* key);
   void putMarker(std::size_t index, NboAttrLog::Marker marker, void const* key = nullptr);
   Outcome putChild(std::size_t index, void const* key);
+  void putRoot();
   void putEntity(std::vector<CreatorArgument> const& creation);
 
   bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
@@ -255,12 +256,12 @@ class StreamAdapter final : public Entity::NotifieeConst {
     bool isWaiting;
   };
   struct Reference {
-    StreamAdapter* to;
+    std::list<Referrer>* among;
     std::list<Referrer>::iterator referrer;
   };
   struct Links {
     std::multimap<Item, Reference, ItemLess> references;  // that this end has told, or has still to tell
-    std::list<Referrer> referrers;
+    std::list<Referrer> waiting, others;                  // what refers to this entity
   };
   Links& links() {
     if (!links_) links_ = std::make_unique<Links>();
@@ -271,6 +272,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
+  void tell(std::list<Referrer>& referrers);
+  void forgetReferrers();
   void tellReferencesTo(Entity const& entity);
   void tellAgain();
 
