@@ -158,15 +158,16 @@ void AttrLog::detach(Entity& entity) {
   });
 }
 
-// The peer may have lost an entity and all that it owns.
+// The peer may have lost an entity and all that it owns. What is off the log has nothing below it there, so
+// saying so again and again costs nothing.
 void AttrLog::lose(Entity& entity) {
-  if (StreamAdapter* const adapter = this->adapter(entity)) {
-    adapter->freeResyncState();  // perhaps the peer has a part of a text
-    std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
-    takeOff(*adapter);
-    if (abort) adapter->flowOut_.make().abort = abort;
-    adapter->tellReferrers(true);
-  }
+  StreamAdapter* const adapter = this->adapter(entity);
+  if (!adapter) return;
+  adapter->freeResyncState();  // perhaps the peer has a part of a text
+  std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
+  takeOff(*adapter);
+  if (abort) adapter->flowOut_.make().abort = abort;
+  adapter->tellReferrers(true);
   entity.eachChild([this](Ptr<Entity> const& child) {
     if (child) lose(*child);
   });

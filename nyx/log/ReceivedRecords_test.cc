@@ -698,5 +698,21 @@ TEST_F(Received, TransfersThatBeginAgainTakeNoLongerThanTheirRecords) {
   EXPECT_LT(seconds(markers), 20 * forElements);
 }
 
+TEST_F(Received, RemovalsThatAreAnsweredTakeNoLongerForALargeTree) {
+  auto const seconds = [](U16 ports) {
+    Ptr<AttrLog> const authority = new AttrLog({}, {.isAuthority = true});
+    Ptr<Config> const own = new Config("own");
+    for (U16 port = 0; port < ports; ++port)
+      own->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(port), 0);
+    authority->join(own);
+    while (authority->run()) authority->sent(authority->output().size());
+    std::string removals;
+    for (int i = 0; i < 20000; ++i) removals += bytesOf(open(3, -258, item("chip")));
+    authority->received(removals);
+    return secondsOf([&] { authority->run(); });
+  };
+  EXPECT_LT(seconds(5000), 20 * seconds(1));
+}
+
 }  // namespace
 }  // namespace Nyx
