@@ -252,16 +252,19 @@ void Entity::handleZeroRef() {
 }
 
 // What ends within the destructor of another entity waits until that is through: a long chain of references
-// needs no more stack than a short one.
+// needs no more stack than a short one. Nor does it need memory: those that wait have no parent any more, so
+// that pointer leads from each to the next.
 void Entity::destroy() {
-  static constinit thread_local std::vector<Entity*>* waiting = nullptr;
-  if (waiting) return waiting->push_back(this);
-  std::vector<Entity*> others;
-  waiting = &others;
+  static constinit thread_local Entity** waiting = nullptr;
+  if (waiting) {
+    parent_ = std::exchange(*waiting, this);
+    return;
+  }
+  Entity* first = nullptr;
+  waiting = &first;
   PtrInterface::handleZeroRef();
-  while (!others.empty()) {
-    Entity* const next = others.back();
-    others.pop_back();
+  while (Entity* const next = first) {
+    first = std::exchange(next->parent_, nullptr);
     next->PtrInterface::handleZeroRef();
   }
   waiting = nullptr;

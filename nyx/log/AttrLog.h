@@ -30,8 +30,8 @@ class AttrLog : public PtrInterface {
     bool isAuthority = false;
     // Told of each received record that was not applied.
     std::function<void(std::exception const&)> onRefused{};
-    // Told of a change that will not reach the peer: it is too long, or the entity is read-only here. For a
-    // root that cannot arrive at all the id is 0.
+    // Told of a change that will not reach the peer: it is too long, there is no memory to note it, or the
+    // entity is read-only here. For a root that cannot arrive at all, or leave, the id is 0.
     std::function<void(Entity const&, AttributeId)> onUnsent{};
   };
 

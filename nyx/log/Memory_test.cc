@@ -110,12 +110,15 @@ TEST(WithoutMemory, ARootIsToldLater) {
 TEST(WithoutMemory, EntitiesEndAllTheSame) {
   std::size_t unsent = 0;
   Nyx::Testing::TwoEnds ends({.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId) { ++unsent; }});
-  std::vector<Ptr<Fru::Gpo>> roots(100);
-  for (Ptr<Fru::Gpo>& root : roots) ends.agent->join(root = new Fru::Gpo("gpo"));
+  std::vector<Ptr<DedoduvConfig>> roots(100);
+  for (Ptr<DedoduvConfig>& root : roots) {
+    ends.agent->join(root = new DedoduvConfig("chip"));
+    root->resetIs(new Fru::Gpo("gpo"));  // ends within the destructor of the chip
+  }
   ends.drain();
 
   mostRequests = 0;
-  for (Ptr<Fru::Gpo>& root : roots) root = nullptr;
+  for (Ptr<DedoduvConfig>& root : roots) root = nullptr;
   mostRequests = -1;
   EXPECT_TRUE(ends.agent->entities().empty());
   ends.drain();
