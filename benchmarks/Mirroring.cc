@@ -1,6 +1,5 @@
 // What it costs until a change, or a whole chip, has reached the peer.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -104,10 +103,6 @@ BENCHMARK(ChangeToPeerProcess)->Iterations(5000000)->UseRealTime();
 
 // A chip with 128 ports of 4 lanes each, mirrored whole. The time is that of one entity.
 void MirrorChip(benchmark::State& state) {
-  // What a round frees serves the next one. Depending on what lies where, the system would else take it back
-  // and clear it anew each time, which takes up to half as long as the mirroring.
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
   int entities = 1;
   for (U16 id = 0; id < 128; ++id) {

@@ -9,7 +9,9 @@ void ByteQueue::makeRoom(std::size_t size, std::size_t written) {
   std::size_t const used = this->size();
   std::size_t const capacity = limit_ - bytes_.get();
   if (capacity < used + size) {
-    std::size_t const larger = std::max<std::size_t>({2 * capacity, used + size, 4096});
+    // Most queues stay small. One that does not takes plenty at once: what is never written to costs nothing.
+    constexpr std::size_t kSmall = 4 << 10, kLarge = 1 << 20;
+    std::size_t const larger = std::max({2 * capacity, used + size, capacity ? kLarge : kSmall});
     std::unique_ptr<char[]> bytes(new char[larger]);
     if (used + written) std::memcpy(bytes.get(), from_, used + written);
     bytes_ = std::move(bytes);
