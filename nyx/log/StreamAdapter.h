@@ -249,15 +249,14 @@ class StreamAdapter final : public Entity::NotifieeConst {
   // ---- References to other entities
 
   static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
-  // An item that refers to this entity. It waits until the peer has been told of that.
   struct Referrer {
     StreamAdapter* adapter;
     Item item;
-    bool isWaiting;
   };
   struct Reference {
     std::list<Referrer>* among;
     std::list<Referrer>::iterator referrer;
+    bool isWaiting;  // until the peer has been told of the other entity
   };
   struct Links {
     std::multimap<Item, Reference, ItemLess> references;  // that this end has told, or has still to tell

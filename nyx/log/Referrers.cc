@@ -1,0 +1,103 @@
+// Which items refer to which entities. One that refers to what the peer does not know yet waits for that, and
+// all are told again when the peer gets another copy.
+#include "nyx/log/AttrLog.h"
+
+namespace Nyx {
+
+// Notes that an item refers to an entity, and returns the id for that. Without one the item waits until the
+// entity has got it. An entity that has left its tree counts as null until it comes back.
+std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t index, void const* key) {
+  std::optional<U64> const id = log_->idOf(entity);
+  if (!entity) return id;
+  bool const isWaiting = !id.value_or(0);
+  StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
+  Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
+  std::list<Referrer> referrer{{this, item}};
+  std::list<Referrer>& referrers = isWaiting ? to.links().waiting : to.links().others;
+  links().references.emplace(item, Reference{&referrers, referrer.begin(), isWaiting});
+  referrers.splice(referrers.end(), referrer);  // known on both sides, or on neither
+  return id;
+}
+
+// The same for the arguments of an entity's constructor. False when one of them has to wait.
+bool StreamAdapter::referToArguments(StreamAdapter const& of, std::size_t index, void const* key) {
+  forgetReferences(index, key);  // they may have led elsewhere
+  for (NyxAttr const* const a : of.attributes_.references())
+    if (!referTo(entityAt(a->field(of.entity_)).get(), index, key)) return false;
+  return true;
+}
+
+// Whether one has waited.
+bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
+  if (!links_) return false;
+  bool hasWaited = false;
+  auto const [first, last] = links_->references.equal_range(ItemAt{index, key});
+  for (auto at = first; at != last; ++at) {
+    hasWaited |= at->second.isWaiting;
+    at->second.among->erase(at->second.referrer);
+  }
+  links_->references.erase(first, last);
+  return hasWaited;
+}
+
+void StreamAdapter::forgetReferences() {
+  if (!links_) return;
+  for (auto& [item, reference] : links_->references) reference.among->erase(reference.referrer);
+  links_->references.clear();
+}
+
+// Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
+void StreamAdapter::tellReferrers(bool all) {
+  if (!links_) return;
+  tell(links_->waiting);
+  if (all) tell(links_->others);
+}
+
+// Each is forgotten once it is marked, so what there was no memory for is still known.
+void StreamAdapter::tell(std::list<Referrer>& referrers) {
+  while (!referrers.empty()) {
+    auto const& [adapter, item] = referrers.front();
+    if (item.index == kCreation)
+      log_->wantRoot(*adapter);
+    else if (adapter->isOn_)
+      adapter->mark(item.index, item.keyAddress());
+    adapter->forgetReferences(item.index, item.keyAddress());
+  }
+}
+
+void StreamAdapter::forgetReferrers() {
+  for (std::list<Referrer>* const referrers : {&links_->waiting, &links_->others})
+    while (!referrers->empty()) {
+      Referrer const& referrer = referrers->front();
+      referrer.adapter->forgetReferences(referrer.item.index, referrer.item.keyAddress());
+    }
+}
+
+// Marks all that refers to an entity, also what the peer has told.
+void StreamAdapter::tellReferencesTo(Entity const& entity) {
+  auto const leadsThere = [&](void const* held) { return entityAt(held) == &entity; };
+  for (NyxAttr const* const argument : attributes_.references())
+    if (leadsThere(argument->field(entity_))) tellAgain();
+  for (std::size_t index = 0; index < attributes_.size(); ++index) {
+    NyxAttr const& a = attribute(index);
+    if (!a.refersToEntities() || a.ownsEntities()) continue;
+    if (!a.isCollection()) {
+      if (leadsThere(a.field(entity_))) mark(index, nullptr);
+      continue;
+    }
+    Collection const& all = collection(a);
+    for (auto at = all.first(); at; at = all.behind(at.key))
+      if (leadsThere(at.value)) mark(index, at.key);
+  }
+}
+
+// Tells the peer of the entity once more.
+void StreamAdapter::tellAgain() {
+  if (!isAttached()) return;
+  Entity* const parent = entity_->parent();
+  if (!parent) return log_->wantRoot(*this);
+  if (StreamAdapter* const owner = log_->adapter(*parent))
+    owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
+}
+
+}  // namespace Nyx
