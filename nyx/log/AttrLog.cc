@@ -133,6 +133,7 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
   adapter.isOn_ = true;
+  adapter.hasLeft_ = false;
   adapter.wantPass();
 }
 
@@ -175,6 +176,7 @@ void AttrLog::lose(Entity& entity) {
 
 void AttrLog::takeOff(StreamAdapter& adapter) {
   if (adapter.isOn_ && adapter.isRoot_) roots_.push_back({nullptr, adapter.entityId_});
+  adapter.hasLeft_ |= adapter.isOn_;
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
   adapter.syncMode_ = StreamAdapter::unsynchronized;
@@ -285,7 +287,7 @@ bool AttrLog::sendRoot() {
   } else if (coming->isAttached() && !coming->entity_->parent() &&
              coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
-      if (!coming->isOn_) coming->tellReferrers(false);
+      if (!coming->isOn_) coming->tellReferrers(coming->hasLeft_);
       coming->putRoot();
       if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
       if (coming->isRoot_) coming->doThis();
@@ -431,7 +433,6 @@ void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
   if (entityId == 1 && id == -kWholeEntity) return endRoot(in.nextEntityId());
   if (entityId != 1 || id != kWholeEntity)
     throw AttrLogRecordException("an unknown record of the connection");
-  if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   NyxType const* type = nullptr;
   std::string names;
   for (U8 count = in.next<U8>(); count--;) {
@@ -459,6 +460,7 @@ void AttrLog::arrive(NyxType const& type, In& in) {
     return own->complete(told);
   }
 
+  if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   Arrivals& arrivals = Arrivals::in(*arrivals_);
   Ptr<Entity> copy = returning(id, type, told, true);
   if (copy) known(id)->complete(told);

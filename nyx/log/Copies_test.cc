@@ -228,6 +228,24 @@ TEST_F(Connected, AStatusGoesOnThoughItsConfigurationHasGone) {
   EXPECT_FALSE(copyOf(child)->phyConfig());
 }
 
+// The peer has removed its copy of the configuration before it hears of the status.
+TEST_F(Connected, AReferenceLeadsToWhatComesBackThoughThePeerHadLostIt) {
+  Ptr<Hardware::Phy::Wc40ConfigDir> const configs = new Hardware::Phy::Wc40ConfigDir("configs");
+  Ptr<Wc40Config> const config = configs->phyConfigIs("phy", nullptr, "", "", 3);
+  agent.log->join(configs);
+  drain();
+  Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
+  agent.log->join(status);
+  agent.log->run();
+  copyOf(configs)->phyConfigDel("phy");
+  agent.log->leave(configs);
+  drain();
+  agent.log->join(configs);
+  drain();
+  ASSERT_TRUE(copyOf(config));
+  EXPECT_EQ(copyOf(status)->phyConfig(), copyOf(config));
+}
+
 // Ports have no names: each goes on with the copy that has its number.
 TEST_F(Connected, UnnamedRootsAreToldApartByTheirArguments) {
   std::vector<Ptr<DedoduvPortConfig>> ports;
@@ -472,6 +490,24 @@ TEST(Authority, RemembersLittleOfAPeerThatDoesNotRead) {
     EXPECT_EQ(copy->numPortsInFabricTrunkToPeerMod().count(), 0u);
     EXPECT_EQ(copy->dedoduvPortStatus().count(), 0u);
   }
+}
+
+// What a status refers to has left the authority's tree, so it refers to nothing.
+TEST(Authority, RefersToNothingThatThePeerTakesForItself) {
+  Nyx::Testing::TwoEnds ends({.isAuthority = true});
+  Ptr<Hardware::Phy::Wc40ConfigDir> const configs = new Hardware::Phy::Wc40ConfigDir("configs");
+  Ptr<Wc40Config> const config = configs->phyConfigIs("phy", nullptr, "", "", 3);
+  Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
+  ends.agent->join(configs);
+  ends.agent->join(status);
+  ends.drain();
+  Ptr<Wc40Config> const taken = ends.copyOf(config);
+  configs->phyConfigDel("phy");
+  ends.drain();
+  ends.driver->join(taken);
+  ends.drain();
+  EXPECT_FALSE(ends.copyOf(status)->phyConfig());
+  EXPECT_EQ(status->phyConfig(), config);
 }
 
 // It cannot tell of its own one yet.

@@ -327,6 +327,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
   bool isOn_ = false;      // the peer knows the entity
+  bool hasLeft_ = false;   // it was on the log before, and the peer may have lost its copy since
   bool isRoot_ = false;    // joined to the log on this side
   bool isComing_ = false;  // the log is about to tell the peer of it
   bool isCopy_ = false;    // in a tree that the peer has joined

@@ -56,7 +56,7 @@ bool ToldArguments::complete(Entity& copy) {
     if (!a || !a->refersToEntities()) continue;
     Ptr<Entity>& told = entityAt(values_[i].get());
     Ptr<Entity>& held = entityAt(a->field(&copy));
-    if (!told)
+    if (isLost(held, told))
       told = held;
     else if (held != told)
       held = told, hasChanged = true;

@@ -30,8 +30,8 @@ class ToldArguments {
   // The same for the copy of the very entity. References do not count: what they lead to may have been in no
   // tree when the record was written, or have become another copy.
   bool fitCopy(Entity const& copy) const { return fit(copy, true); }
-  // Such a copy gets the references that are told, and keeps those that are missing. True when it has
-  // changed.
+  // Such a copy gets the references that are told, and keeps those to what has left its tree. True when it
+  // has changed.
   bool complete(Entity& copy);
   // Calls f with each argument that may change, and its value.
   template <class F>
