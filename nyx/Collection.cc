@@ -93,18 +93,7 @@ U32 Tree::newRank() const {
 
 void Tree::insert(Kind const& kind, void const* key, void const* value) {
   Place const place(kind, key);
-  // A new node goes above the first one of lower rank, or else where the search for the key ends.
-  U32 const rank = newRank();
-  Node** above = nullptr;
-  Node** present = nullptr;
-  Node** link = &root_;
-  while (*link) {
-    if (!above && (*link)->rank <= rank) above = link;
-    bool const isBehind = place.isBehind(**link);
-    if (!isBehind) present = link;
-    link = isBehind ? &(*link)->right : &(*link)->left;
-  }
-  if (present && place.isAt(**present)) {
+  if (Node** const present = at(place)) {
     void* const held = (*present)->value(kind);
     Ptr<Entity> const child = kind.ownsEntities ? entityAt(held) : nullptr;
     kind.value.operations.assign(held, value);
@@ -113,12 +102,15 @@ void Tree::insert(Kind const& kind, void const* key, void const* value) {
   }
 
   void* const memory = ::operator new(sizeof(Node) + Node::sizeOfKey(kind) + kind.value.operations.size);
-  Node* const node = new (memory) Node{.hash = place.hash, .rank = rank};
+  Node* const node = new (memory) Node{.hash = place.hash, .rank = newRank()};
   kind.key.operations.copy(node->key(), key);
   kind.value.operations.copy(node->value(kind), value);
 
-  // What stands below it is split into what is before and behind it.
-  Node* rest = std::exchange(above ? *above : *link, node);
+  // It goes above the first node of lower rank, which is split into what stands before and behind it.
+  Node** link = &root_;
+  while (*link && (*link)->rank > node->rank)
+    link = place.isBehind(**link) ? &(*link)->right : &(*link)->left;
+  Node* rest = std::exchange(*link, node);
   Node** before = &node->left;
   Node** behind = &node->right;
   while (rest) {
