@@ -183,21 +183,14 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
   adapter.forgetReferences();
-  try {
-    adapter.tellReferrers(false);
-  } catch (std::bad_alloc const&) {  // they wait on until the entity ends
-  }
+  adapter.tellReferrers(false);
 }
 
 // From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   adapter.forgetReferences();
-  try {
-    adapter.tellReferrers(true);
-  } catch (std::bad_alloc const&) {
-    adapter.forgetReferrers();
-  }
+  adapter.tellReferrers(true);
   adapters_.erase(adapter.entityId_);
   if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);
   adapter.end();
@@ -377,6 +370,7 @@ bool AttrLog::advance() {
     ~Running() { log.isRunning_ = false; }
   } const running{*this};
 
+  markUntold();
   bool hasMoved = applyAll();
   while (!isOver() && isBehind() && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
   return hasMoved;

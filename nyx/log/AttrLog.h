@@ -125,6 +125,8 @@ class AttrLog : public PtrInterface {
   void lose(Entity& entity);
   void takeOff(StreamAdapter& adapter);
   void release(StreamAdapter& adapter);
+  void untell(StreamAdapter::Ring& references);
+  void markUntold();
 
   // ---- Sending
 
@@ -144,7 +146,8 @@ class AttrLog : public PtrInterface {
 
   // ---- Moving on, while run() or pump() holds the log
 
-  bool isBehind() const { return !roots_.empty() || !wanted_.empty(); }  // run() has something to write
+  // run() has something to write.
+  bool isBehind() const { return !roots_.empty() || !wanted_.empty() || !untold_.isEmpty(); }
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
@@ -165,6 +168,7 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   AttrLog* peer_ = nullptr;  // in the same process
 
+  StreamAdapter::Ring untold_;  // references that have still to be marked
   AdapterTable adapters_;
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
 #include "nyx/log/Testing.h"
 #include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
@@ -103,6 +104,34 @@ TEST(WithoutMemory, ARootIsToldLater) {
     ends.drain();
     EXPECT_EQ(ends.arrivals->entities().size(), 2u);
     EXPECT_TRUE(ends.copyOf(chip)->reset());
+  }
+}
+
+// A PHY that waits for its new slot hears that there will be none.
+TEST(WithoutMemory, WhatRefersToAnEntityHearsThatItHasGone) {
+  using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40ConfigDir;
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Nyx::Testing::TwoEnds ends;
+    Ptr<Inventory::Bcm10GBaseTPhy> const phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+    Ptr<Fru::Gpo> const old = new Fru::Gpo("old");
+    Ptr<Wc40ConfigDir> const slots = new Wc40ConfigDir("not joined");
+    phy->xcvrSlotIs(old);
+    ends.agent->join(old);
+    ends.agent->join(phy);
+    ends.drain();
+    Nyx::Name const slot("slot");
+    phy->xcvrSlotIs(slots->phyConfigIs(slot, nullptr, "", "", 3));
+    ends.drain();
+    EXPECT_EQ(ends.copyOf(phy)->xcvrSlot(), ends.copyOf(old));
+
+    mostRequests = requests;
+    slots->phyConfigDel(slot);
+    wasEnough = mostRequests;
+    mostRequests = -1;
+    ends.drain();
+    EXPECT_FALSE(ends.copyOf(phy)->xcvrSlot());
   }
 }
 

@@ -10,12 +10,12 @@ std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t inde
   std::optional<U64> const id = log_->idOf(entity);
   if (!entity) return id;
   bool const isWaiting = !id.value_or(0);
-  StreamAdapter& to = isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity);
-  Item const item = index == kCreation ? Item(index) : Item(index, attribute(index), key);
-  std::list<Referrer> referrer{{this, item}};
-  std::list<Referrer>& referrers = isWaiting ? to.links().waiting : to.links().others;
-  links().references.emplace(item, Reference{&referrers, referrer.begin(), isWaiting});
-  referrers.splice(referrers.end(), referrer);  // known on both sides, or on neither
+  Links& to = (isWaiting ? log_->awaited(*entity) : log_->adapterOf(*entity)).links();
+  auto& [item, reference] = *links().references.emplace(
+      index == kCreation ? Item(index) : Item(index, attribute(index), key), *this);
+  reference.item = &item;
+  reference.isWaiting = isWaiting;
+  reference.enter(isWaiting ? to.waiting : to.others);
   return id;
 }
 
@@ -32,45 +32,44 @@ bool StreamAdapter::forgetReferences(std::size_t index, void const* key) {
   if (!links_) return false;
   bool hasWaited = false;
   auto const [first, last] = links_->references.equal_range(ItemAt{index, key});
-  for (auto at = first; at != last; ++at) {
-    hasWaited |= at->second.isWaiting;
-    at->second.among->erase(at->second.referrer);
-  }
+  for (auto at = first; at != last; ++at) hasWaited |= at->second.isWaiting;
   links_->references.erase(first, last);
   return hasWaited;
 }
 
 void StreamAdapter::forgetReferences() {
-  if (!links_) return;
-  for (auto& [item, reference] : links_->references) reference.among->erase(reference.referrer);
-  links_->references.clear();
+  if (links_) links_->references.clear();
 }
 
 // Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
 void StreamAdapter::tellReferrers(bool all) {
   if (!links_) return;
-  tell(links_->waiting);
-  if (all) tell(links_->others);
-}
-
-// Each is forgotten once it is marked, so what there was no memory for is still known.
-void StreamAdapter::tell(std::list<Referrer>& referrers) {
-  while (!referrers.empty()) {
-    auto const& [adapter, item] = referrers.front();
-    if (item.index == kCreation)
-      log_->wantRoot(*adapter);
-    else if (adapter->isOn_)
-      adapter->mark(item.index, item.keyAddress());
-    adapter->forgetReferences(item.index, item.keyAddress());
+  log_->untell(links_->waiting);
+  if (all) log_->untell(links_->others);
+  try {
+    log_->markUntold();
+  } catch (std::bad_alloc const&) {  // the next run() does it
   }
 }
 
-void StreamAdapter::forgetReferrers() {
-  for (std::list<Referrer>* const referrers : {&links_->waiting, &links_->others})
-    while (!referrers->empty()) {
-      Referrer const& referrer = referrers->front();
-      referrer.adapter->forgetReferences(referrer.item.index, referrer.item.keyAddress());
-    }
+void AttrLog::untell(StreamAdapter::Ring& references) {
+  while (StreamAdapter::Reference* const reference = references.first()) {
+    reference->isWaiting = true;
+    reference->enter(untold_);
+  }
+}
+
+// Each is forgotten once it is marked, so what there was no memory for is still known.
+void AttrLog::markUntold() {
+  while (StreamAdapter::Reference const* const untold = untold_.first()) {
+    StreamAdapter& from = untold->from;
+    Item const& item = *untold->item;
+    if (item.index == StreamAdapter::kCreation)
+      wantRoot(from);
+    else if (from.isOn_)
+      from.mark(item.index, item.keyAddress());
+    from.forgetReferences(item.index, item.keyAddress());
+  }
 }
 
 // Marks all that refers to an entity, also what the peer has told.

@@ -2,7 +2,6 @@
 // there is room, else later, and applies what the peer has written about the entity.
 #pragma once
 
-#include <list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -249,18 +248,40 @@ class StreamAdapter final : public Entity::NotifieeConst {
   // ---- References to other entities
 
   static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
-  struct Referrer {
-    StreamAdapter* adapter;
-    Item item;
+  // References that have something in common. Each changes its ring without any memory, and leaves it when it
+  // ends.
+  struct Reference;
+  struct Ring {
+    Ring* next = this;
+    Ring* previous = this;
+
+    Ring() = default;
+    Ring(Ring const&) = delete;
+    ~Ring() { leave(); }
+    bool isEmpty() const { return next == this; }
+    Reference* first() { return isEmpty() ? nullptr : static_cast<Reference*>(next); }
+    void enter(Ring& other) {
+      leave();
+      next = &other;
+      previous = std::exchange(other.previous, this);
+      previous->next = this;
+    }
+    void leave() {
+      next->previous = previous;
+      previous->next = next;
+      next = previous = this;
+    }
   };
-  struct Reference {
-    std::list<Referrer>* among;
-    std::list<Referrer>::iterator referrer;
-    bool isWaiting;  // until the peer has been told of the other entity
+  struct Reference : Ring {
+    StreamAdapter& from;
+    Item const* item = nullptr;
+    bool isWaiting = false;  // until the peer can be told of it, or told again
+
+    Reference(StreamAdapter& adapter) : from(adapter) {}
   };
   struct Links {
     std::multimap<Item, Reference, ItemLess> references;  // that this end has told, or has still to tell
-    std::list<Referrer> waiting, others;                  // what refers to this entity
+    Ring waiting, others;                                 // those that lead to this entity
   };
   Links& links() {
     if (!links_) links_ = std::make_unique<Links>();
@@ -271,8 +292,6 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
-  void tell(std::list<Referrer>& referrers);
-  void forgetReferrers();
   void tellReferencesTo(Entity const& entity);
   void tellAgain();
 
