@@ -113,11 +113,13 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
   return adapterOf(entity);
 }
 
-// A copy of what the peer has told of becomes an entity of this end, and what refers to it is told again.
+// A copy of what the peer has told of becomes an entity of this end. What refers to it is told again by the
+// next run(), which looks for all of them at once.
 void AttrLog::claim(StreamAdapter& adapter) {
-  if (!std::exchange(adapter.isCopy_, false)) return;
+  if (!adapter.isCopy_) return;
   renumber(adapter, lastId_ += 2);
-  for (Entity const* const entity : entities()) this->adapter(*entity)->tellReferencesTo(*adapter.entity_);
+  adapter.isCopy_ = false;
+  adapter.isClaimed_ = hasClaimed_ = true;
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
@@ -146,6 +148,7 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
   adapter->tellReferrers(false);
+  if (!adapter->isOn_) adapter->markLeftChildren();
   bind(*adapter, flags);
   return *adapter;
 }
@@ -252,10 +255,10 @@ void AttrLog::join(ValidPtr<Entity> const& root) {
   if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
   StreamAdapter& adapter = adapterOf(*root);
   if (adapter.isAttached()) return;
+  wantRoot(adapter);
   root->hasLeftTreeIs(false);
   claim(adapter);
   adapter.isRoot_ = true;
-  wantRoot(adapter);
 }
 
 void AttrLog::leave(ValidPtr<Entity> const& root) {
@@ -371,6 +374,7 @@ bool AttrLog::advance() {
   } const running{*this};
 
   markUntold();
+  markClaimed();
   bool hasMoved = applyAll();
   while (!isOver() && isBehind() && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
   return hasMoved;

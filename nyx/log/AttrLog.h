@@ -127,6 +127,7 @@ class AttrLog : public PtrInterface {
   void release(StreamAdapter& adapter);
   void untell(StreamAdapter::Ring& references);
   void markUntold();
+  void markClaimed();
 
   // ---- Sending
 
@@ -147,7 +148,7 @@ class AttrLog : public PtrInterface {
   // ---- Moving on, while run() or pump() holds the log
 
   // run() has something to write.
-  bool isBehind() const { return !roots_.empty() || !wanted_.empty() || !untold_.isEmpty(); }
+  bool isBehind() const { return !roots_.empty() || !wanted_.empty() || !untold_.isEmpty() || hasClaimed_; }
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
@@ -169,6 +170,7 @@ class AttrLog : public PtrInterface {
   AttrLog* peer_ = nullptr;  // in the same process
 
   StreamAdapter::Ring untold_;  // references that have still to be marked
+  bool hasClaimed_ = false;     // so have all that lead to certain entities
   AdapterTable adapters_;
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that

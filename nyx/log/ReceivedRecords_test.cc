@@ -684,18 +684,24 @@ TEST_F(Received, ManyThatLookTheSameTakeNoLongerThanOthers) {
   EXPECT_LT(seconds(false), 5 * seconds(true));
 }
 
-TEST_F(Received, TransfersThatBeginAgainTakeNoLongerThanTheirRecords) {
-  std::string elements, markers;
-  for (int i = 0; i < 5000; ++i) {
-    elements += bytesOf(open(kConfig, 271, item(std::to_string(i)) + piece("x")));
-    markers += bytesOf(marker(kConfig, 271, kBegin));
-  }
+TEST_F(Received, MarkersTakeNoLongerThanTheElementsThatTheyAreAbout) {
   auto const seconds = [&](std::string const& records) {
     log->received(records);
     return secondsOf([&] { log->run(); });
   };
-  double const forElements = seconds(elements);
-  EXPECT_LT(seconds(markers), 20 * forElements);
+  for (bool const areChildren : {false, true}) {
+    std::string elements;
+    for (U16 i = 0; i < 5000; ++i)
+      elements += bytesOf(areChildren ? created(kChip, 267, items(i, U8(2), 100 + 2 * U64(i)))
+                                      : open(kConfig, 271, item(std::to_string(i)) + piece("x")));
+    double const forElements = seconds(elements);
+    for (U32 const kind : {kEnd, kBegin}) {
+      std::string markers;
+      for (int i = 0; i < 5000; ++i)
+        markers += bytesOf(areChildren ? marker(kChip, 267, kind) : marker(kConfig, 271, kind));
+      EXPECT_LT(seconds(markers), 20 * forElements) << areChildren << kind;
+    }
+  }
 }
 
 TEST_F(Received, RemovalsThatAreAnsweredTakeNoLongerForALargeTree) {

@@ -181,7 +181,7 @@ void StreamAdapter::received(std::size_t index, void const* key) {
 
 // The end of a running transfer leaves the element, if it is there.
 void StreamAdapter::named(std::size_t index, void const* key) {
-  if (!flowIn_ || !flowIn_->transfers[index]) return;
+  if (!isRunning(index)) return;
   Items& named = flowIn_->named;
   auto const found = named.find(ItemAt{index, key});
   bool const isThere = collection(attribute(index)).find(key);
@@ -422,26 +422,35 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
 }
 
 // Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
-// Of all others those that are named are noted, so that a peer may begin as often as it likes.
+// Of all others those that are named count.
 static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(AttrTraits::boxed); }
 
+// A peer may begin as often as it likes: after the first time only what it has named since is marked again.
 void StreamAdapter::markElements(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const mute = [this](Entity* child) {
     if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
-  if (flowIn_) forgetTransfer(index);
   Collection const& all = collection(a);
-  if (hasAdapters(a))
+  if (hasAdapters(a) && isRunning(index))
+    for (Item const& named : itemsOf(flowIn_->named, index)) mute(child(a, named.keyAddress()));
+  else if (hasAdapters(a))
     for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
-  else if (all.count())
-    flowIn().transfers.set(index);
+  if (flowIn_) forgetTransfer(index);
+  if (all.count()) flowIn().transfers.set(index);
+}
+
+// What the entity owned before the peer has told of it goes with the end of the first transfer.
+void StreamAdapter::markLeftChildren() {
+  for (std::size_t const index : attributes_.children())
+    if (collection(attribute(index)).count()) flowIn().transfers.set(index);
 }
 
 void StreamAdapter::forgetTransfer(std::size_t index) {
   flowIn_->transfers.reset(index);
-  eraseAll(flowIn_->named, index);
+  auto const named = itemsOf(flowIn_->named, index);
+  flowIn_->named.erase(named.begin(), named.end());
   settleFlowIn();
 }
 
@@ -452,19 +461,18 @@ void StreamAdapter::sweepElements(std::size_t index) {
     StreamAdapter const* const adapter = hasAdapters(a) ? log_->adapter(*entityAt(element.value)) : nullptr;
     if (adapter) return bool(adapter->flags_ & muted);
     ItemAt const item{index, element.key};
-    if (flowIn_ && flowIn_->named.contains(item)) return false;
+    if (flowIn_->named.contains(item)) return false;
     if (hasAdapters(a)) return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
     bool const isEmptySlot =
         a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
     return !isEmptySlot;
   };
-  bool const isRunning = flowIn_ && flowIn_->transfers[index];
-  if (!isRunning && !hasAdapters(a)) return;
+  if (!isRunning(index)) return;
   std::vector<Value> missing;
   Collection const& all = collection(a);
   for (auto at = all.first(); at; at = all.behind(at.key))
     if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);
-  if (flowIn_) forgetTransfer(index);
+  forgetTransfer(index);
   if (!missing.empty()) countMarker(index);  // another look at what is left
   for (Value const& key : missing)
     if (isOn_ && all.find(key.get())) remove(index, key.get());
@@ -483,10 +491,7 @@ void StreamAdapter::keep(std::size_t index, In& in) {
   void const* const address = key ? key->get() : nullptr;
   if (address) named(index, address);
   Entity* const child = hasAdapters(a) ? this->child(a, address) : nullptr;
-  if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr)
-    adapter->flags_ &= ~muted;
-  else if (child && address)
-    flowIn().named.emplace(index, a, address);
+  if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ &= ~muted;
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.

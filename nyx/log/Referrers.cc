@@ -72,9 +72,20 @@ void AttrLog::markUntold() {
   }
 }
 
-// Marks all that refers to an entity, also what the peer has told.
-void StreamAdapter::tellReferencesTo(Entity const& entity) {
-  auto const leadsThere = [&](void const* held) { return entityAt(held) == &entity; };
+// What refers to copies that this end has claimed: also what the peer has told.
+void AttrLog::markClaimed() {
+  if (!hasClaimed_) return;
+  for (Entity const* const entity : entities()) adapter(*entity)->markReferencesToClaimed();
+  adapters_.each([](StreamAdapter& adapter) { adapter.isClaimed_ = false; });
+  hasClaimed_ = false;
+}
+
+void StreamAdapter::markReferencesToClaimed() {
+  auto const leadsThere = [this](void const* held) {
+    Entity const* const entity = entityAt(held).get();
+    StreamAdapter const* const adapter = entity ? entity->nyxStreamAdapter(*log_) : nullptr;
+    return adapter && adapter->isClaimed_;
+  };
   for (NyxAttr const* const argument : attributes_.references())
     if (leadsThere(argument->field(entity_))) tellAgain();
   for (std::size_t index = 0; index < attributes_.size(); ++index) {

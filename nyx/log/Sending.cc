@@ -233,6 +233,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   if (!adapter.isOn_) {
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
+    if (key) named(index, key);
   }
   if (isWhole) adapter.doThis();
   return Outcome::sent;

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <set>
 
 #include "nyx/Entity.h"
@@ -44,8 +45,9 @@ struct ItemLess {
   }
 };
 using Items = std::set<Item, ItemLess>;
-inline void eraseAll(Items& items, std::size_t index) {  // of one attribute
-  items.erase(items.lower_bound(ItemAt{index, nullptr}), items.lower_bound(ItemAt{index + 1, nullptr}));
+inline auto itemsOf(Items& items, std::size_t index) {  // of one attribute
+  return std::ranges::subrange(items.lower_bound(ItemAt{index, nullptr}),
+                               items.lower_bound(ItemAt{index + 1, nullptr}));
 }
 
 // What of an entity the peer does not have yet, and could be told at once.
@@ -112,7 +114,7 @@ struct FlowIn {
     std::string text;
   };
   std::map<std::size_t, PartialText> texts;
-  StreamedAttrs::Places transfers;  // running ones, of elements without adapters
+  StreamedAttrs::Places transfers;  // running ones
   Items named;  // what transfers have brought or will bring later, or what has changed here since
 
   bool isEmpty() const { return texts.empty() && transfers.none() && named.empty(); }
@@ -292,7 +294,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
   void tellReferrers(bool all);
-  void tellReferencesTo(Entity const& entity);
+  void markReferencesToClaimed();
   void tellAgain();
 
   // ---- Receiving
@@ -321,6 +323,8 @@ class StreamAdapter final : public Entity::NotifieeConst {
   void complete(ToldArguments& told);
 
   void markElements(std::size_t index);
+  void markLeftChildren();
+  bool isRunning(std::size_t index) const { return flowIn_ && flowIn_->transfers[index]; }  // a transfer
   void forgetTransfer(std::size_t index);
   void sweepElements(std::size_t index);
   void countMarker(std::size_t index);
@@ -345,12 +349,13 @@ class StreamAdapter final : public Entity::NotifieeConst {
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isOn_ = false;      // the peer knows the entity
-  bool hasLeft_ = false;   // it was on the log before, and the peer may have lost its copy since
-  bool isRoot_ = false;    // joined to the log on this side
-  bool isComing_ = false;  // the log is about to tell the peer of it
-  bool isCopy_ = false;    // in a tree that the peer has joined
-  bool isWanted_ = false;  // there is a pass to come
+  bool isOn_ = false;       // the peer knows the entity
+  bool hasLeft_ = false;    // it was on the log before, and the peer may have lost its copy since
+  bool isRoot_ = false;     // joined to the log on this side
+  bool isComing_ = false;   // the log is about to tell the peer of it
+  bool isCopy_ = false;     // in a tree that the peer has joined
+  bool isClaimed_ = false;  // was one, until this end has joined it
+  bool isWanted_ = false;   // there is a pass to come
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;

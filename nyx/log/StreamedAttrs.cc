@@ -47,6 +47,7 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.notifies()) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
       result.indices_.back() = result.size();
+      if (a.kind == AttrKind::children && !a.is(AttrTraits::boxed)) result.children_.push_back(result.size());
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
       result.all_.emplace_back(a);
     }

@@ -39,6 +39,8 @@ class StreamedAttrs {
   std::vector<CreatorArgument> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
   std::vector<NyxAttr const*> const& references() const { return references_; }
+  // Collections of children that are nodes of their own, by their index.
+  std::vector<std::size_t> const& children() const { return children_; }
   std::size_t firstFrom(AttributeId id) const;  // of that attribute or the next one
 
  private:
@@ -47,6 +49,7 @@ class StreamedAttrs {
   Places state_;
   std::vector<CreatorArgument> creation_;
   std::vector<NyxAttr const*> references_;
+  std::vector<std::size_t> children_;
   std::vector<U32> indices_;  // by id
 };
 
