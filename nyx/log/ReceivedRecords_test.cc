@@ -585,6 +585,14 @@ TEST_F(Received, ChildrenThatAreThereAlready) {
   EXPECT_EQ(answers(), Records{});
 }
 
+// The peer may tell of its new place before it tells that the old one is empty.
+TEST_F(Received, AChildThatHasMoved) {
+  apply({created(kConfig, 258, items("other", U64(20))), created(20, 267, items(U16(1), U8(2), kPort)),
+         sized(kChip, -267, item(U16(1)))});
+  EXPECT_EQ(config->dedoduvConfig("other")->dedoduvPortConfig(DedoduvPortId(1)), port);
+  EXPECT_FALSE(chip->dedoduvPortConfig(DedoduvPortId(1)));
+}
+
 TEST_F(Received, ChildrenOfASilentParentSpeakForThemselves) {
   StreamAdapter& adapter = *log->adapter(*chip);
   adapter.flagsIs(adapter.flags() & ~StreamAdapter::sendEnable);

@@ -291,7 +291,7 @@ bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments&
   NyxAttr const& a = attribute(index);
   StreamAdapter* const known = log_->known(childId_);
   bool const isPresent = known && known->entity_ == present.get();
-  Ptr<Entity> const copy = isPresent ? present : log_->returning(childId_, a.type, told, false);
+  Ptr<Entity> const copy = isPresent ? present : log_->returning(childId_, a.type, told);
   if (!copy) return false;
   known->complete(told);
   if (isPresent) return true;
@@ -368,13 +368,13 @@ void StreamAdapter::complete(ToldArguments& told) {
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.
 // What has left the log comes back, if it is still there.
-Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const& told, bool isRoot) {
+Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const& told) {
   StreamAdapter* const adapter = known(id);
   bool const fits =
       adapter && !adapter->isRoot_ && adapter->entity_->fwkType() == &type && told.fitCopy(*adapter->entity_);
   // This end gives nothing away, but something that it has made in a tree of the peer may have ended here.
   bool const isOfPeer = adapter ? adapter->isCopy_ : id > 1 && (id & 1 || id <= lastId_);
-  if (!isOfPeer || (adapter && adapter->isOn_ && !(isRoot && fits)))
+  if (!isOfPeer || (adapter && adapter->isOn_ && !fits))
     throw AttrLogRecordException("a new entity with the id of another");
   if (fits) {
     adapter->checkWritable();
