@@ -15,9 +15,32 @@ void Arrivals::connect(AttrLog& log) {
   if (AttrLog* const old = std::exchange(connections_[log.peerName()], &log)) old->giveUp();
 }
 
-void Arrivals::disconnect(AttrLog const& log) {
+void Arrivals::disconnect(AttrLog& log) {
   auto const found = connections_.find(log.peerName());
   if (found != connections_.end() && found->second == &log) connections_.erase(found);
+
+  Ring<Arrival> left;
+  while (Arrival* const copy = log.brought_.last()) {
+    copy->enter(left);
+    setAside(*copy);
+  }
+  while (Arrival* const copy = left.last()) {
+    copy->leave();
+    if (!isReplaced(*copy->entity)) continue;
+    try {
+      remove(copy->entity);
+    } catch (...) {  // of a reactor's: at the end of a connection nobody could take it
+    }
+  }
+}
+
+// The latest connection knows best, so what it has left comes first.
+void Arrivals::setAside(Arrival& copy) {
+  auto& place = places_.at(copy.entity.get());
+  auto left = copies_.extract(place);
+  copy.isLeft = true;
+  auto const first = copies_.lower_bound(left.key());
+  place = copies_.insert(first, std::move(left));
 }
 
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
@@ -34,32 +57,19 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
   return {};
 }
 
-void Arrivals::enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told) {
+void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told) {
   Copies entered;
-  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), Copy{copy});
+  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), copy);
   onGone(*copy);  // from where an earlier connection has left it
   places_.emplace(copy.get(), place);
   copies_.merge(entered);  // it has a place in both, or in neither
+  place->second.enter(log.brought_);
   dir_.entityIs(copy);
 }
 
-void Arrivals::leave(std::vector<Ptr<Entity>> const& copies) {
-  // The latest connection knows best, so what it has left comes first.
-  for (auto copy = copies.rbegin(); copy != copies.rend(); ++copy) {
-    auto const place = places_.find(copy->get());
-    if (place == places_.end()) continue;
-    auto left = copies_.extract(place->second);
-    left.mapped().isLeft = true;
-    auto const first = copies_.lower_bound(left.key());
-    place->second = copies_.insert(first, std::move(left));
-  }
-  for (Ptr<Entity> const& copy : copies) {
-    if (!isReplaced(*copy)) continue;
-    try {
-      remove(copy);
-    } catch (...) {  // of a reactor's: at the end of a connection nobody could take it
-    }
-  }
+void Arrivals::disown(Entity const& copy) {
+  auto const found = places_.find(&copy);
+  if (found != places_.end()) found->second->second.leave();
 }
 
 bool Arrivals::isReplaced(Entity const& copy) const {

@@ -7,11 +7,20 @@
 
 #include "nyx/Dir.h"
 #include "nyx/NboAttrLog.h"
+#include "nyx/log/Ring.h"
 
 namespace Nyx {
 
 class AttrLog;
 class ToldArguments;
+
+// A root that a peer has brought. While that is connected, it stands in the ring of its log.
+struct Arrival : Ring<Arrival> {
+  Ptr<Entity> entity;
+  bool isLeft = false;  // by a connection that has ended
+
+  Arrival(Ptr<Entity> root) : entity(std::move(root)) {}
+};
 
 class Arrivals final : public Dir::Witness {
  public:
@@ -19,27 +28,25 @@ class Arrivals final : public Dir::Witness {
 
   // A peer has one connection: when it connects again, nobody hears of it on the old one any more.
   void connect(AttrLog& log);
-  void disconnect(AttrLog const& log);
+  // What the log's peer has brought stays for when it comes back, but for that of which it has brought
+  // another copy since.
+  void disconnect(AttrLog& log);
 
   // What an earlier connection of the log's peer has left of the entity that is told of. One of that name
   // with other arguments leaves the directory, since the new one takes its place.
   Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
-  void enter(Ptr<Entity> const& copy, AttrLog const& log, ToldArguments const& told);
-  // The connection that has brought them ends. The copies stay for the peer, but for those of which it has
-  // brought others, since it has connected again.
-  void leave(std::vector<Ptr<Entity>> const& copies);
+  void enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told);
+  // This end has made a root of its own from the copy.
+  void disown(Entity const& copy);
 
  private:
-  struct Copy {
-    Ptr<Entity> entity;
-    bool isLeft = false;
-  };
   // By what tells them apart. Among those that look the same, the ones that are left come first.
-  using Copies = std::multimap<std::string, Copy>;
+  using Copies = std::multimap<std::string, Arrival>;
 
   explicit Arrivals(Dir& dir) : dir_(dir) {}
   void onGone(Entity const& entity) override;
   bool isReplaced(Entity const& copy) const;
+  void setAside(Arrival& copy);
   void remove(Ptr<Entity> const& copy);
 
   Dir& dir_;

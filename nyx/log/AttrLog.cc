@@ -16,31 +16,17 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
-  std::vector<Ptr<Entity>> const roots = brought();
   adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
   out_->log_ = nullptr;
-  if (!arrivals_) return;
-  Arrivals::in(*arrivals_).disconnect(*this);
-  Arrivals::in(*arrivals_).leave(roots);
-}
-
-// The roots that the peer has joined, in the order of their coming.
-std::vector<Ptr<Entity>> AttrLog::brought() const {
-  std::map<U64, Ptr<Entity>> all;
-  adapters_.each([&](StreamAdapter const& adapter) {
-    if (adapter.isOn_ && adapter.isCopy_ && !adapter.entity_->parent())
-      all[adapter.entityId_] = adapter.entity_;
-  });
-  std::vector<Ptr<Entity>> roots;
-  for (auto const& [id, root] : all) roots.push_back(root);
-  return roots;
+  if (arrivals_) Arrivals::in(*arrivals_).disconnect(*this);
 }
 
 void AttrLog::giveUp() {
   isBroken_ = true;
-  std::vector<Ptr<Entity>> const roots = brought();
-  for (Ptr<Entity> const& root : roots) detach(*root);
-  Arrivals::in(*arrivals_).leave(roots);
+  adapters_.each([this](StreamAdapter& adapter) {
+    if (adapter.isCopy_) takeOff(adapter);
+  });
+  Arrivals::in(*arrivals_).disconnect(*this);
 }
 
 // ---- Entities on the log
@@ -119,6 +105,7 @@ void AttrLog::claim(StreamAdapter& adapter) {
   if (!adapter.isCopy_) return;
   renumber(adapter, lastId_ += 2);
   adapter.isCopy_ = false;
+  if (arrivals_) Arrivals::in(*arrivals_).disown(*adapter.entity_);
   adapter.isClaimed_ = hasClaimed_ = true;
 }
 

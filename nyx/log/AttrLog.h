@@ -14,6 +14,8 @@
 
 namespace Nyx {
 
+struct Arrival;
+
 class AttrLog : public PtrInterface {
  public:
   struct Options {
@@ -101,7 +103,6 @@ class AttrLog : public PtrInterface {
 
   // ---- Entities
 
-  std::vector<Ptr<Entity>> brought() const;
   void giveUp();
   StreamAdapter& adapterOf(Entity const& entity);
   StreamAdapter& newAdapter(Entity const& entity, U64 id);
@@ -125,7 +126,7 @@ class AttrLog : public PtrInterface {
   void lose(Entity& entity);
   void takeOff(StreamAdapter& adapter);
   void release(StreamAdapter& adapter);
-  void untell(StreamAdapter::Ring& references);
+  void untell(Ring<StreamAdapter::Reference>& references);
   void markUntold();
   void markClaimed();
 
@@ -169,8 +170,9 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   AttrLog* peer_ = nullptr;  // in the same process
 
-  StreamAdapter::Ring untold_;  // references that have still to be marked
-  bool hasClaimed_ = false;     // so have all that lead to certain entities
+  Ring<Arrival> brought_;                  // the roots that the peer has joined
+  Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
+  bool hasClaimed_ = false;                // so have all that lead to certain entities
   AdapterTable adapters_;
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that

@@ -155,6 +155,27 @@ TEST(WithoutMemory, EntitiesEndAllTheSame) {
   EXPECT_EQ(ends.arrivals->entities().size(), unsent);
 }
 
+// What the peer has brought stays for its next connection.
+TEST(WithoutMemory, ALogEndsAllTheSame) {
+  Ptr<Config> const config = configFactory("sys");
+  Ptr<Nyx::Dir> const arrivals = new Nyx::Dir;
+  Ptr<Nyx::Entity> copy;
+  for (int connection : {1, 2, 3}) {
+    SCOPED_TRACE(connection);
+    Ptr<Nyx::AttrLog> agent = new Nyx::AttrLog, driver = new Nyx::AttrLog(arrivals);
+    Nyx::AttrLog::connect(agent, driver);
+    agent->join(config);
+    while (agent->run() | driver->run()) {
+    }
+    ASSERT_EQ(arrivals->entities().size(), 1u);
+    Ptr<Nyx::Entity> const last = std::exchange(copy, arrivals->entities().front());
+    EXPECT_TRUE(!last || last == copy);
+    mostRequests = 0;
+    agent = driver = nullptr;
+    mostRequests = -1;
+  }
+}
+
 // A root that could not arrive harms none of those that come behind it.
 TEST(WithoutMemory, ARootDoesNotArrive) {
   bool wasEnough = false;

@@ -52,7 +52,7 @@ void StreamAdapter::tellReferrers(bool all) {
   }
 }
 
-void AttrLog::untell(StreamAdapter::Ring& references) {
+void AttrLog::untell(Ring<StreamAdapter::Reference>& references) {
   while (StreamAdapter::Reference* const reference = references.first()) {
     reference->isWaiting = true;
     reference->enter(untold_);

@@ -10,6 +10,7 @@
 
 #include "nyx/Entity.h"
 #include "nyx/NboAttrLog.h"
+#include "nyx/log/Ring.h"
 #include "nyx/log/StreamedAttrs.h"
 
 namespace Nyx {
@@ -250,31 +251,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   // ---- References to other entities
 
   static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
-  // References that have something in common. Each changes its ring without any memory, and leaves it when it
-  // ends.
-  struct Reference;
-  struct Ring {
-    Ring* next = this;
-    Ring* previous = this;
-
-    Ring() = default;
-    Ring(Ring const&) = delete;
-    ~Ring() { leave(); }
-    bool isEmpty() const { return next == this; }
-    Reference* first() { return isEmpty() ? nullptr : static_cast<Reference*>(next); }
-    void enter(Ring& other) {
-      leave();
-      next = &other;
-      previous = std::exchange(other.previous, this);
-      previous->next = this;
-    }
-    void leave() {
-      next->previous = previous;
-      previous->next = next;
-      next = previous = this;
-    }
-  };
-  struct Reference : Ring {
+  struct Reference : Ring<Reference> {
     StreamAdapter& from;
     Item const* item = nullptr;
     bool isWaiting = false;  // until the peer can be told of it, or told again
@@ -283,7 +260,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
   };
   struct Links {
     std::multimap<Item, Reference, ItemLess> references;  // that this end has told, or has still to tell
-    Ring waiting, others;                                 // those that lead to this entity
+    Ring<Reference> waiting, others;                      // those that lead to this entity
   };
   Links& links() {
     if (!links_) links_ = std::make_unique<Links>();
