@@ -165,10 +165,12 @@ void AttrLog::lose(Entity& entity) {
 }
 
 void AttrLog::takeOff(StreamAdapter& adapter) {
-  if (adapter.isOn_ && adapter.isRoot_) roots_.push_back({nullptr, adapter.entityId_});
+  if (adapter.isOn_ && adapter.isRoot_) roots_.emplace(++lastTurn_, Root{nullptr, adapter.entityId_});
+  roots_.erase(std::exchange(adapter.turn_, 0));
   adapter.hasLeft_ |= adapter.isOn_;
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
+  adapter.leave();
   adapter.syncMode_ = StreamAdapter::unsynchronized;
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
@@ -254,15 +256,16 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
 }
 
 void AttrLog::wantRoot(StreamAdapter& root) {
-  if (root.isComing_) return;
-  roots_.push_back({&root});
-  root.isComing_ = true;
+  if (root.turn_) return;
+  roots_.emplace(lastTurn_ + 1, Root{&root});
+  root.turn_ = ++lastTurn_;
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
 bool AttrLog::sendRoot() {
   if (roots_.empty()) return false;
-  auto const [coming, goneId] = roots_.front();
+  auto const [turn, root] = *roots_.begin();
+  auto const& [coming, goneId] = root;
   if (!coming) {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
     out_->put(goneId);
@@ -279,8 +282,8 @@ bool AttrLog::sendRoot() {
       coming->onNotificationException(0);
     }
   }
-  roots_.pop_front();
-  if (coming) coming->isComing_ = false;
+  roots_.erase(turn);
+  if (coming && coming->turn_ == turn) coming->turn_ = 0;  // who was told may have joined it again
   return true;
 }
 
@@ -325,18 +328,12 @@ bool AttrLog::mayGoOn() {
   return !isStopped_;
 }
 
-void AttrLog::wantPass(StreamAdapter& adapter) {
-  if (adapter.isWanted_) return;
-  wanted_.push_back(&adapter);
-  adapter.isWanted_ = true;
-}
-
 // Gives the first of those that have something to send its pass. It keeps its turn when that throws.
 bool AttrLog::runPass() {
-  if (wanted_.empty()) return false;
-  Ptr<StreamAdapter> const adapter = wanted_.front();
-  AttributeId const next = adapter->flowOut_ ? adapter->handleAttrFlowOut(adapter->flowOut_->from) : 0;
-  adapter->isWanted_ = false;
+  Ptr<StreamAdapter> const adapter = wanted_.first();
+  if (!adapter) return false;
+  AttributeId const next = adapter->handleAttrFlowOut(adapter->flowOut_->from);
+  adapter->leave();
   if (adapter->flowOut_) {  // else the entity has left the log
     adapter->flowOut_->from = next;
     if (adapter->flowOut_->hasDirtyAttributes())
@@ -344,7 +341,6 @@ bool AttrLog::runPass() {
     else
       adapter->flowOut_.reset();
   }
-  wanted_.pop_front();
   return true;
 }
 

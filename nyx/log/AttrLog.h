@@ -5,8 +5,8 @@
 // run() and pump(), which the owner calls from its own event loop.
 #pragma once
 
-#include <deque>
 #include <functional>
+#include <map>
 #include <unordered_map>
 
 #include "nyx/Dir.h"
@@ -139,7 +139,6 @@ class AttrLog : public PtrInterface {
   void wantRoot(StreamAdapter& root);
   bool sendRoot();
   U32 rootFlags() const;
-  void wantPass(StreamAdapter& adapter);
   bool runPass();
   void beginPass();
   bool mayGoOn();  // the same answer until another record has been written
@@ -149,7 +148,7 @@ class AttrLog : public PtrInterface {
   // ---- Moving on, while run() or pump() holds the log
 
   // run() has something to write.
-  bool isBehind() const { return !roots_.empty() || !wanted_.empty() || !untold_.isEmpty() || hasClaimed_; }
+  bool isBehind() const { return !roots_.empty() || !wanted_.isEmpty() || !untold_.isEmpty() || hasClaimed_; }
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
@@ -179,8 +178,9 @@ class AttrLog : public PtrInterface {
   Ptr<StreamAdapter> current_;                                // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
-  std::deque<Root> roots_;                 // on their way onto the log, or off it
-  std::deque<Ptr<StreamAdapter>> wanted_;  // have something to send
+  std::map<U64, Root> roots_;  // on their way onto the log, or off it, by their turn
+  U64 lastTurn_ = 0;
+  Ring<StreamAdapter> wanted_;  // have something to send
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass

@@ -161,6 +161,26 @@ TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   EXPECT_EQ(module->controllerConfig(), copyOf(drivers));
 }
 
+// The status is about to be told of again, since its configuration has come back.
+TEST_F(Connected, ARootThatLeavesAndComesBackWhileTheLogIsFullIsThere) {
+  agent.log = new AttrLog(agent.arrivals, {.capacity = 1});
+  driver.log = new AttrLog(driver.arrivals);
+  AttrLog::connect(agent.log, driver.log);
+  Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
+  for (Ptr<Entity> const& root : std::vector<Ptr<Entity>>{config, status}) agent.log->join(root);
+  drain();
+  agent.log->leave(config);
+  drain();
+  agent.log->join(config);
+  agent.log->run();
+  agent.log->leave(status);
+  agent.log->join(status);
+  drain();
+  ASSERT_TRUE(copyOf(status));
+  EXPECT_TRUE(driver.arrivals->has(*copyOf(status)));
+}
+
 // ---- After a reconnect
 
 // The driver's status of a PHY refers to the agent's configuration of it, whoever connects first.

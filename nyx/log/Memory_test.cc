@@ -6,6 +6,7 @@
 
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"
+#include "mmu/DiraduMmu.h"
 #include "nyx/log/Testing.h"
 #include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
@@ -76,6 +77,24 @@ TEST(WithoutMemory, ALogGoesOnLater) {
     mostRequests = -1;
     ends.drain();
     for (Ptr<Nyx::Entity> const& root : roots) EXPECT_EQ(mirroredText(ends.copyOf(root)), mirroredText(root));
+  }
+}
+
+// It does not try for ever to tell of the only thing that is left.
+TEST(WithoutMemory, ARunEnds) {
+  Ptr<ZezuduZeduded::DedoduvMmuUnitStatus> const unit = new ZezuduZeduded::DedoduvMmuUnitStatus({}, 0);
+  unit->currQueueStatusIs("queue");
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    Nyx::Testing::TwoEnds ends;
+    ends.agent->join(unit);
+    mostRequests = requests;
+    try {
+      ends.agent->run();
+    } catch (std::bad_alloc const&) {
+    }
+    wasEnough = mostRequests;
+    mostRequests = -1;
   }
 }
 

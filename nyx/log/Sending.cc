@@ -98,6 +98,7 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) 
     if (!isPassing()) throw;
     flowOut_->lost.push_back(attribute(index).id);
   } catch (std::bad_alloc const&) {
+    if (isPassing()) throw;  // it stays marked, and run() ends
     outcome = Outcome::full;
   }
   if (outcome == Outcome::full)
@@ -319,7 +320,8 @@ bool StreamAdapter::dropText(std::size_t index, void const* key) {
 // ---- Marks
 
 void StreamAdapter::wantPass() {
-  if (flowOut_ && !isSilent()) log_->wantPass(*this);
+  bool const isWanted = !isEmpty();
+  if (flowOut_ && !isWanted && !isSilent()) enter(log_->wanted_);
 }
 
 void StreamAdapter::mark(std::size_t index, void const* key) {
@@ -510,6 +512,7 @@ void StreamAdapter::onZeroReferences() {
 void StreamAdapter::end() {
   isOn_ = isRoot_ = false;
   entityId_ = 0;
+  leave();
   flowOut_.reset();
   links_.reset();
   notifierIs(nullptr);

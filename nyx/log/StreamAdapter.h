@@ -121,7 +121,8 @@ struct FlowIn {
   bool isEmpty() const { return texts.empty() && transfers.none() && named.empty(); }
 };
 
-class StreamAdapter final : public Entity::NotifieeConst {
+// Those that have something to send stand in a ring of their log.
+class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAdapter> {
  public:
   // Bits of the flag word.
   enum Flag : U32 {
@@ -187,6 +188,7 @@ class StreamAdapter final : public Entity::NotifieeConst {
  private:
   friend class AttrLog;
   friend class Entity;
+  friend class Ring<StreamAdapter>;
   class Applying;
   class Echo;
   class CreatingAgain;
@@ -324,15 +326,14 @@ class StreamAdapter final : public Entity::NotifieeConst {
   Entity* entity_;
   AttrLog* log_;
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
+  U64 turn_ = 0;  // when the log is about to tell the peer of the root
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
   bool isOn_ = false;       // the peer knows the entity
   bool hasLeft_ = false;    // it was on the log before, and the peer may have lost its copy since
   bool isRoot_ = false;     // joined to the log on this side
-  bool isComing_ = false;   // the log is about to tell the peer of it
   bool isCopy_ = false;     // in a tree that the peer has joined
   bool isClaimed_ = false;  // was one, until this end has joined it
-  bool isWanted_ = false;   // there is a pass to come
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
