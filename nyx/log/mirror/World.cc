@@ -317,6 +317,7 @@ void World::run(Step const& step) {
       break;
     case Step::leave:
       if (root) leave(side, root);
+      if (root && random.oneIn(2)) join(side, root);
       break;
     case Step::end:
       if (root) end(side, root);
