@@ -549,12 +549,12 @@ bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
 void StreamAdapter::answerItem(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr;
-  if (child) log_->lose(*child);
   // A peer that writes under ever new keys and reads nothing must not fill the memory with marks.
   constexpr std::size_t kMostMarks = 1000;
   bool const areMany = flowOut_ && flowOut_->changed.size() + flowOut_->owed.size() >= kMostMarks;
   if (key && areMany && !collection(a).find(key)) return markWhole(index);
   mark(index, key);
+  if (child) log_->lose(*child);
   // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
   if (a.is(AttrTraits::boxed) || (child && !referToArguments(log_->adapterOf(*child), index, key)))
     flowOut_.make().owed.emplace(index, a, key);
