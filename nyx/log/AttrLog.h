@@ -52,7 +52,8 @@ class AttrLog : public PtrInterface {
 
   // For new logs: what an end knows of one peer fits no other.
   static void connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b);
-  // Applies what has come and sends what waits. False when there was nothing to do.
+  // Applies what has come and sends what waits. False when there was nothing to do. It may throw
+  // std::bad_alloc; the next call goes on.
   bool run();
 
   // ---- Two processes
