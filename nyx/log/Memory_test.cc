@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <functional>
 #include <new>
 
 #include "hw/Torvane.h"
@@ -28,6 +29,16 @@ namespace {
 
 using namespace Hardware::Diradu;
 using Nyx::Ptr;
+
+// Whether so many requests are enough for something.
+bool suffice(std::size_t requests, std::function<void()> const& work) {
+  mostRequests = requests;
+  try {
+    work();
+  } catch (std::bad_alloc const&) {
+  }
+  return std::exchange(mostRequests, -1);
+}
 
 // The log cannot grow any more, then nothing at all can be had. Either way nobody loses a change unheard.
 TEST(WithoutMemory, AChangeGoesLaterOrSomebodyIsTold) {
@@ -67,14 +78,10 @@ TEST(WithoutMemory, ALogGoesOnLater) {
 
     Nyx::Testing::TwoEnds ends;
     for (Ptr<Nyx::Entity> const& root : roots) ends.agent->join(root);
-    mostRequests = requests;
-    try {
+    wasEnough = suffice(requests, [&] {
       while (ends.agent->run()) {
       }
-    } catch (std::bad_alloc const&) {
-    }
-    wasEnough = mostRequests;
-    mostRequests = -1;
+    });
     ends.drain();
     for (Ptr<Nyx::Entity> const& root : roots) EXPECT_EQ(mirroredText(ends.copyOf(root)), mirroredText(root));
   }
@@ -88,13 +95,7 @@ TEST(WithoutMemory, ARunEnds) {
   for (std::size_t requests = 0; !wasEnough; ++requests) {
     Nyx::Testing::TwoEnds ends;
     ends.agent->join(unit);
-    mostRequests = requests;
-    try {
-      ends.agent->run();
-    } catch (std::bad_alloc const&) {
-    }
-    wasEnough = mostRequests;
-    mostRequests = -1;
+    wasEnough = suffice(requests, [&] { ends.agent->run(); });
   }
 }
 
@@ -111,13 +112,7 @@ TEST(WithoutMemory, ARootIsToldLater) {
     Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
     ends.agent->join(ending);
     ends.agent->join(gpo);
-    mostRequests = requests;
-    try {
-      ends.agent->run();
-    } catch (std::bad_alloc const&) {
-    }
-    wasEnough = mostRequests;
-    mostRequests = -1;
+    wasEnough = suffice(requests, [&] { ends.agent->run(); });
     ending = nullptr;
     chip->resetIs(gpo);
     ends.drain();
@@ -145,10 +140,7 @@ TEST(WithoutMemory, WhatRefersToAnEntityHearsThatItHasGone) {
     ends.drain();
     EXPECT_EQ(ends.copyOf(phy)->xcvrSlot(), ends.copyOf(old));
 
-    mostRequests = requests;
-    slots->phyConfigDel(slot);
-    wasEnough = mostRequests;
-    mostRequests = -1;
+    wasEnough = suffice(requests, [&] { slots->phyConfigDel(slot); });
     ends.drain();
     EXPECT_FALSE(ends.copyOf(phy)->xcvrSlot());
   }
@@ -206,10 +198,7 @@ TEST(WithoutMemory, ARootDoesNotArrive) {
     Nyx::Testing::TwoEnds ends;
     ends.agent->join(first);
     ends.agent->run();
-    mostRequests = requests;
-    ends.driver->run();
-    wasEnough = mostRequests;
-    mostRequests = -1;
+    wasEnough = suffice(requests, [&] { ends.driver->run(); });
     for (Ptr<Fru::Gpo> const& gpo : next) ends.agent->join(gpo);
     ends.drain();
     for (Ptr<Fru::Gpo> const& gpo : next) EXPECT_TRUE(ends.copyOf(gpo));
