@@ -17,6 +17,7 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 AttrLog::~AttrLog() {
   if (peer_) peer_->peer_ = nullptr;
   adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
+  while (StreamAdapter::RootRecord* const gone = roots_.first()) delete gone;
   out_->log_ = nullptr;
   if (arrivals_) Arrivals::in(*arrivals_).disconnect(*this);
 }
@@ -165,8 +166,13 @@ void AttrLog::lose(Entity& entity) {
 }
 
 void AttrLog::takeOff(StreamAdapter& adapter) {
-  if (adapter.isOn_ && adapter.isRoot_) roots_.emplace(++lastTurn_, Root{nullptr, adapter.entityId_});
-  roots_.erase(std::exchange(adapter.turn_, 0));
+  if (adapter.isOn_ && adapter.isRoot_) {
+    StreamAdapter::RootRecord* const gone = adapter.rootRecord_.release();
+    gone->coming = nullptr;
+    gone->goneId = adapter.entityId_;
+    gone->enter(roots_);
+  }
+  adapter.rootRecord_.reset();
   adapter.hasLeft_ |= adapter.isOn_;
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
@@ -256,22 +262,24 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
 }
 
 void AttrLog::wantRoot(StreamAdapter& root) {
-  if (root.turn_) return;
-  roots_.emplace(lastTurn_ + 1, Root{&root});
-  root.turn_ = ++lastTurn_;
+  if (!root.rootRecord_) root.rootRecord_ = std::make_unique<StreamAdapter::RootRecord>(root);
+  if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(roots_);
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
 bool AttrLog::sendRoot() {
-  if (roots_.empty()) return false;
-  auto const [turn, root] = *roots_.begin();
-  auto const& [coming, goneId] = root;
+  StreamAdapter::RootRecord* const next = roots_.first();
+  if (!next) return false;
+  Ptr<StreamAdapter> const coming = next->coming;
   if (!coming) {
     out_->nextHeaderIs({.entityId = 1, .attributeId = -kWholeEntity});
-    out_->put(goneId);
+    out_->put(next->goneId);
     out_->end();
-  } else if (coming->isAttached() && !coming->entity_->parent() &&
-             coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
+    delete next;
+    return true;
+  }
+  if (coming->isAttached() && !coming->entity_->parent() &&
+      coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
       if (!coming->isOn_) coming->tellReferrers(coming->hasLeft_);
       coming->putRoot();
@@ -280,10 +288,10 @@ bool AttrLog::sendRoot() {
     } catch (AttrLogRecordException const&) {  // it would never go out
       detach(*coming->entity_);
       coming->onNotificationException(0);
+      return true;
     }
   }
-  roots_.erase(turn);
-  if (coming && coming->turn_ == turn) coming->turn_ = 0;  // who was told may have joined it again
+  next->leave();
   return true;
 }
 

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <unordered_map>
 
 #include "nyx/Dir.h"
@@ -33,7 +32,7 @@ class AttrLog : public PtrInterface {
     // Told of each received record that was not applied.
     std::function<void(std::exception const&)> onRefused{};
     // Told of a change that will not reach the peer: it is too long, there is no memory to note it, or the
-    // entity is read-only here. For a root that cannot arrive at all, or leave, the id is 0.
+    // entity is read-only here. For a root that cannot arrive at all the id is 0.
     std::function<void(Entity const&, AttributeId)> onUnsent{};
   };
 
@@ -133,10 +132,6 @@ class AttrLog : public PtrInterface {
 
   // ---- Sending
 
-  struct Root {
-    Ptr<StreamAdapter> coming;
-    U64 goneId = 0;
-  };
   void wantRoot(StreamAdapter& root);
   bool sendRoot();
   U32 rootFlags() const;
@@ -149,7 +144,9 @@ class AttrLog : public PtrInterface {
   // ---- Moving on, while run() or pump() holds the log
 
   // run() has something to write.
-  bool isBehind() const { return !roots_.empty() || !wanted_.isEmpty() || !untold_.isEmpty() || hasClaimed_; }
+  bool isBehind() const {
+    return !roots_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() || hasClaimed_;
+  }
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
@@ -179,9 +176,8 @@ class AttrLog : public PtrInterface {
   Ptr<StreamAdapter> current_;                                // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
-  std::map<U64, Root> roots_;  // on their way onto the log, or off it, by their turn
-  U64 lastTurn_ = 0;
-  Ring<StreamAdapter> wanted_;  // have something to send
+  Ring<StreamAdapter::RootRecord> roots_;  // on their way onto the log, or off it
+  Ring<StreamAdapter> wanted_;             // have something to send
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass

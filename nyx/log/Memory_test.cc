@@ -146,24 +146,22 @@ TEST(WithoutMemory, WhatRefersToAnEntityHearsThatItHasGone) {
   }
 }
 
-// The log keeps none of them, and tells whose copies stay with the peer.
 TEST(WithoutMemory, EntitiesEndAllTheSame) {
-  std::size_t unsent = 0;
-  Nyx::Testing::TwoEnds ends({.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId) { ++unsent; }});
+  Nyx::Testing::TwoEnds ends;
   std::vector<Ptr<DedoduvConfig>> roots(100);
   for (Ptr<DedoduvConfig>& root : roots) {
     ends.agent->join(root = new DedoduvConfig("chip"));
     root->resetIs(new Fru::Gpo("gpo"));  // ends within the destructor of the chip
   }
   ends.drain();
+  EXPECT_EQ(ends.arrivals->entities().size(), roots.size());
 
   mostRequests = 0;
   for (Ptr<DedoduvConfig>& root : roots) root = nullptr;
   mostRequests = -1;
   EXPECT_TRUE(ends.agent->entities().empty());
   ends.drain();
-  EXPECT_GT(unsent, 0u);
-  EXPECT_EQ(ends.arrivals->entities().size(), unsent);
+  EXPECT_TRUE(ends.arrivals->entities().empty());
 }
 
 // What the peer has brought stays for its next connection.

@@ -497,15 +497,10 @@ void StreamAdapter::onParent() {
   if (!entity_->parent()) log_->detach(*entity_);
 }
 
-// The entity ends, whatever memory there is.
 void StreamAdapter::onZeroReferences() {
   Ptr<StreamAdapter> const kept(this);
-  try {
-    log_->detach(*entity_);
-  } catch (std::bad_alloc const&) {
-    onNotificationException(0);
-  }
-  if (log_) log_->release(*this);  // who was told may have hung up
+  log_->detach(*entity_);
+  log_->release(*this);
 }
 
 // The entity or the log has ended. Whoever still holds the adapter finds neither.
@@ -515,6 +510,7 @@ void StreamAdapter::end() {
   leave();
   flowOut_.reset();
   links_.reset();
+  rootRecord_.reset();
   notifierIs(nullptr);
   log_ = nullptr;
 }

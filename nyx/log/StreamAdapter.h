@@ -250,6 +250,14 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool walk(FlowOut& flow);
   void settleOwed(FlowOut& flow, std::size_t index);
 
+  // Tells the peer that a root comes, or has gone: that needs no memory, since it is had when the root comes.
+  struct RootRecord : Ring<RootRecord> {
+    StreamAdapter* coming;
+    U64 goneId = 0;
+
+    explicit RootRecord(StreamAdapter& root) : coming(&root) {}
+  };
+
   // ---- References to other entities
 
   static constexpr std::size_t kCreation = StreamedAttrs::kNone;  // stands for the entity itself
@@ -326,7 +334,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   Entity* entity_;
   AttrLog* log_;
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
-  U64 turn_ = 0;  // when the log is about to tell the peer of the root
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
   bool isOn_ = false;       // the peer knows the entity
@@ -338,6 +345,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
   std::unique_ptr<Links> links_;
+  std::unique_ptr<RootRecord> rootRecord_;
   // What the peer has told, while it is being applied. An application may have set reactorActive too.
   struct {
     std::size_t index = StreamedAttrs::kNone;
