@@ -26,7 +26,7 @@ void Arrivals::disconnect(AttrLog& log) {
   }
   while (Arrival* const copy = left.last()) {
     copy->leave();
-    if (!isReplaced(*copy->entity)) continue;
+    if (!isReplaced(*copy)) continue;
     try {
       remove(copy->entity);
     } catch (...) {  // of a reactor's: at the end of a connection nobody could take it
@@ -60,35 +60,28 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told) {
   Copies entered;
   auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), copy);
-  onGone(*copy);  // from where an earlier connection has left it
+  forget(*copy);  // from where an earlier connection has left it
   places_.emplace(copy.get(), place);
   copies_.merge(entered);  // it has a place in both, or in neither
   place->second.enter(log.brought_);
   dir_.entityIs(copy);
 }
 
-void Arrivals::disown(Entity const& copy) {
+void Arrivals::forget(Entity const& copy) {
   auto const found = places_.find(&copy);
-  if (found != places_.end()) found->second->second.leave();
+  if (found == places_.end()) return;
+  copies_.erase(found->second);
+  places_.erase(found);
 }
 
-bool Arrivals::isReplaced(Entity const& copy) const {
-  auto const found = places_.find(&copy);
-  if (found == places_.end()) return false;
-  auto const last = std::prev(copies_.upper_bound(found->second->first));
+bool Arrivals::isReplaced(Arrival const& copy) const {
+  auto const last = std::prev(copies_.upper_bound(places_.at(copy.entity.get())->first));
   return !last->second.isLeft;
 }
 
 void Arrivals::remove(Ptr<Entity> const& copy) {
   copy->hasLeftTreeIs(true);
   dir_.entityDel(copy);
-}
-
-void Arrivals::onGone(Entity const& entity) {
-  auto const gone = places_.find(&entity);
-  if (gone == places_.end()) return;
-  copies_.erase(gone->second);
-  places_.erase(gone);
 }
 
 }  // namespace Nyx

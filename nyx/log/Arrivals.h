@@ -36,16 +36,16 @@ class Arrivals final : public Dir::Witness {
   // with other arguments leaves the directory, since the new one takes its place.
   Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
   void enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told);
-  // This end has made a root of its own from the copy.
-  void disown(Entity const& copy);
+  // The copy is no peer's any more: it has gone, or this end has made a root of its own from it.
+  void forget(Entity const& copy);
 
  private:
   // By what tells them apart. Among those that look the same, the ones that are left come first.
   using Copies = std::multimap<std::string, Arrival>;
 
   explicit Arrivals(Dir& dir) : dir_(dir) {}
-  void onGone(Entity const& entity) override;
-  bool isReplaced(Entity const& copy) const;
+  void onGone(Entity const& entity) override { forget(entity); }
+  bool isReplaced(Arrival const& copy) const;
   void setAside(Arrival& copy);
   void remove(Ptr<Entity> const& copy);
 

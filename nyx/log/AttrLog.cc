@@ -106,7 +106,7 @@ void AttrLog::claim(StreamAdapter& adapter) {
   if (!adapter.isCopy_) return;
   renumber(adapter, lastId_ += 2);
   adapter.isCopy_ = false;
-  if (arrivals_) Arrivals::in(*arrivals_).disown(*adapter.entity_);
+  if (arrivals_) Arrivals::in(*arrivals_).forget(*adapter.entity_);
   adapter.isClaimed_ = hasClaimed_ = true;
 }
 

@@ -293,6 +293,26 @@ TEST_F(Connected, WhatAnEndHasPutIntoItsDirectoryIsNobodysCopy) {
   EXPECT_TRUE(own->complete());
 }
 
+// So the peer's next copy is not taken for an old one when the connection ends.
+TEST_F(Connected, WhatAnEndHasMadeItsOwnIsNobodysCopy) {
+  Ptr<Config> const config = configFactory("sys");
+  agent.log->join(config);
+  drain();
+  Ptr<Config> const own = copyOf(config);
+  own->nyxNboAttrLogSaDel(&driver.log->out());
+  driver.log->join(own);
+  Ptr<Config> copy;
+  for (int connection : {1, 2}) {
+    SCOPED_TRACE(connection);
+    connect();
+    agent.log->join(config);
+    drain();
+    EXPECT_NE(copyOf(config), own);
+    Ptr<Config> const last = std::exchange(copy, copyOf(config));
+    EXPECT_TRUE(!last || last == copy);
+  }
+}
+
 // Two drivers report into one directory of the agent.
 struct Drivers : testing::Test {
   struct Driver {
