@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "hw/Torvane.h"
+#include "mmu/DiraduMmu.h"
 #include "nyx/log/Testing.h"
 #include "nyx/log/TreeText.h"
 #include "phy/HwPhyDiradu.h"
@@ -264,6 +265,23 @@ TEST_F(Connected, AReferenceLeadsToWhatComesBackThoughThePeerHadLostIt) {
   drain();
   ASSERT_TRUE(copyOf(config));
   EXPECT_EQ(copyOf(status)->phyConfig(), copyOf(config));
+}
+
+// The peer has still an old child in the place of the one that has waited.
+TEST_F(Connected, AChildIsNotFilledWithWhatAnOldOneHeld) {
+  using namespace ZezuduZeduded;
+  Ptr<DedoduvMmuConfig> const notJoined = new DedoduvMmuConfig("config");
+  Ptr<MmuStatusDir> const dir = new MmuStatusDir("dir");
+  dir->dedoduvMmuStatusIs("mmu", nullptr)->numXpeIs(2);
+  agent.log->join(dir);
+  drain();
+  connect();
+  dir->dedoduvMmuStatusIs("mmu", notJoined);
+  agent.log->join(dir);
+  drain();
+  Ptr<DedoduvMmuStatus> const status = dir->dedoduvMmuStatusIs("mmu", nullptr);
+  drain();
+  EXPECT_EQ(copyOf(status)->numXpe(), status->numXpe());
 }
 
 // Ports have no names: each goes on with the copy that has its number.

@@ -119,6 +119,7 @@ inline StreamAdapter::Outcome StreamAdapter::put(std::size_t index, void const* 
 StreamAdapter::Outcome StreamAdapter::putOther(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   if (hasTextUnderWay() && dropText(index, key)) return Outcome::full;
+  // Nothing was told of what has waited, so the peer may still have an old child there.
   if (links_ && a.refersToEntities() && forgetReferences(index, key)) mark(index, key);
   if (a.ownsEntities()) return putChild(index, key);
   if (a.isCollection()) return putElement(index, key);
