@@ -452,7 +452,6 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");
   Arrivals& arrivals = Arrivals::in(*arrivals_);
   Ptr<Entity> copy = returning(id, type, told);
-  if (copy) known(id)->complete(told);
   if (!copy) copy = arrivals.leftFor(*this, type, told);
   if (!copy) type.make(told, &copy);
   takeFromOwner(*copy);

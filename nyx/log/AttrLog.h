@@ -157,7 +157,7 @@ class AttrLog : public PtrInterface {
   void apply(std::string_view record);
   void applyRoot(U64 entityId, AttributeId id, NboAttrLog::In& in);
   void arrive(NyxType const& type, NboAttrLog::In& in);
-  Ptr<Entity> returning(U64 id, NyxType const& type, ToldArguments const& told);
+  Ptr<Entity> returning(U64 id, NyxType const& type, ToldArguments& told);
   void takeFromOwner(Entity& copy);
   void endRoot(U64 id);
 

@@ -289,12 +289,12 @@ ToldArguments StreamAdapter::toldOfChild(std::size_t index, In& in) {
 // log. False for a new one.
 bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present) {
   NyxAttr const& a = attribute(index);
-  StreamAdapter* const known = log_->known(childId_);
-  bool const isPresent = known && known->entity_ == present.get();
-  Ptr<Entity> const copy = isPresent ? present : log_->returning(childId_, a.type, told);
+  if (StreamAdapter* const known = log_->known(childId_); known && known->entity_ == present.get()) {
+    known->complete(told);
+    return true;
+  }
+  Ptr<Entity> const copy = log_->returning(childId_, a.type, told);
   if (!copy) return false;
-  known->complete(told);
-  if (isPresent) return true;
   log_->takeFromOwner(*copy);
   if (present) remove(index, key);
   present = child(a, key);  // a reactor may have made one
@@ -368,7 +368,7 @@ void StreamAdapter::complete(ToldArguments& told) {
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.
 // What has left the log comes back, if it is still there.
-Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const& told) {
+Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments& told) {
   StreamAdapter* const adapter = known(id);
   bool const fits =
       adapter && !adapter->isRoot_ && adapter->entity_->fwkType() == &type && told.fitCopy(*adapter->entity_);
@@ -380,7 +380,9 @@ Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments const&
     adapter->checkWritable();
     Entity const* const owner = adapter->entity_->parent();
     if (StreamAdapter const* const of = owner ? this->adapter(*owner) : nullptr) of->checkWritable();
-    return adapter->entity_;
+    Ptr<Entity> const copy = adapter->entity_;
+    adapter->complete(told);
+    return copy;
   }
   if (adapter) release(*adapter);
   return {};
