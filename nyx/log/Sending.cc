@@ -333,7 +333,7 @@ void StreamAdapter::mark(std::size_t index, void const* key) {
   else if (!flow.unsent[index] || (flow.walk && flow.walk->index == index))  // else it comes with all others
     flow.changed.emplace(index, a, key);
   if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(index, a, key);
-  if (!isPassing()) wantPass();
+  wantPass();
 }
 
 void StreamAdapter::unmark(std::size_t index, void const* key) {
