@@ -104,10 +104,11 @@ StreamAdapter& AttrLog::awaited(Entity const& entity) {
 // next run(), which looks for all of them at once.
 void AttrLog::claim(StreamAdapter& adapter) {
   if (!adapter.isCopy_) return;
-  renumber(adapter, lastId_ += 2);
+  U64 const id = lastId_ += 2;
+  claimed_.insert(id);
+  renumber(adapter, id);
   adapter.isCopy_ = false;
   if (arrivals_) Arrivals::in(*arrivals_).forget(*adapter.entity_);
-  adapter.isClaimed_ = hasClaimed_ = true;
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {

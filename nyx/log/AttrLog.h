@@ -6,6 +6,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <unordered_map>
 
 #include "nyx/Dir.h"
@@ -145,7 +146,7 @@ class AttrLog : public PtrInterface {
 
   // run() has something to write.
   bool isBehind() const {
-    return !roots_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() || hasClaimed_;
+    return !roots_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() || !claimed_.empty();
   }
   bool advance();
   bool flush(int descriptor);
@@ -167,15 +168,15 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   AttrLog* peer_ = nullptr;  // in the same process
 
-  Ring<Arrival> brought_;                  // the roots that the peer has joined
-  Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
-  bool hasClaimed_ = false;                // so have all that lead to certain entities
+  Ring<Arrival> brought_;  // the roots that the peer has joined
   AdapterTable adapters_;
   static constexpr std::size_t kFewLogs = 8;
   std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
   Ptr<StreamAdapter> current_;                                // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
+  Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
+  std::set<U64> claimed_;                  // ids of entities: so have all that lead to them
   Ring<StreamAdapter::RootRecord> roots_;  // on their way onto the log, or off it
   Ring<StreamAdapter> wanted_;             // have something to send
   U32 unknownEnums_ = 0;

@@ -74,17 +74,16 @@ void AttrLog::markUntold() {
 
 // What refers to copies that this end has claimed: also what the peer has told.
 void AttrLog::markClaimed() {
-  if (!hasClaimed_) return;
+  if (claimed_.empty()) return;
   for (Entity const* const entity : entities()) adapter(*entity)->markReferencesToClaimed();
-  adapters_.each([](StreamAdapter& adapter) { adapter.isClaimed_ = false; });
-  hasClaimed_ = false;
+  claimed_.clear();
 }
 
 void StreamAdapter::markReferencesToClaimed() {
   auto const leadsThere = [this](void const* held) {
     Entity const* const entity = entityAt(held).get();
     StreamAdapter const* const adapter = entity ? entity->nyxStreamAdapter(*log_) : nullptr;
-    return adapter && adapter->isClaimed_;
+    return adapter && log_->claimed_.contains(adapter->entityId_);
   };
   for (NyxAttr const* const argument : attributes_.references())
     if (leadsThere(argument->field(entity_))) tellAgain();

@@ -336,11 +336,10 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isOn_ = false;       // the peer knows the entity
-  bool hasLeft_ = false;    // it was on the log before, and the peer may have lost its copy since
-  bool isRoot_ = false;     // joined to the log on this side
-  bool isCopy_ = false;     // in a tree that the peer has joined
-  bool isClaimed_ = false;  // was one, until this end has joined it
+  bool isOn_ = false;     // the peer knows the entity
+  bool hasLeft_ = false;  // it was on the log before, and the peer may have lost its copy since
+  bool isRoot_ = false;   // joined to the log on this side
+  bool isCopy_ = false;   // in a tree that the peer has joined
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
