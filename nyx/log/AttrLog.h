@@ -115,7 +115,7 @@ class AttrLog : public PtrInterface {
   std::optional<U64> idOf(Entity const* entity) const;
   // Also when its entity is not on the log any more.
   StreamAdapter* known(U64 id) const { return adapters_.find(id); }
-  Entity* copy(U64 id) const {
+  Entity* knownEntity(U64 id) const {
     StreamAdapter const* const adapter = known(id);
     return adapter ? adapter->entity_ : nullptr;
   }

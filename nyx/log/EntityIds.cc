@@ -11,7 +11,7 @@ U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 
 Entity* In::nextEntity(NyxType const& type) {
   // The copy of an entity that has left the log may come back, so references lead to it on.
-  Entity* const entity = log_ ? log_->copy(nextEntityId()) : nullptr;
+  Entity* const entity = log_ ? log_->knownEntity(nextEntityId()) : nullptr;
   if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
   return entity;
 }
