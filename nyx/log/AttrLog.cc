@@ -117,14 +117,13 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   adapters_.erase(std::exchange(adapter.entityId_, id));
   adapters_.insert(id, kept);
   adapter.flowIn_.reset();
-  adapter.tellReferrers(true);
+  adapter.tellReferrers();
 }
 
 // The peer knows the entity from now on. It has been told before, since that may fail.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
   adapter.isOn_ = true;
-  adapter.hasLeft_ = false;
   adapter.wantPass();
 }
 
@@ -136,7 +135,7 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
   else if (adapter->entityId_ != id)
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
-  adapter->tellReferrers(false);
+  adapter->tellWaiting();
   if (!adapter->isOn_) adapter->markLeftChildren();
   bind(*adapter, flags);
   return *adapter;
@@ -160,7 +159,7 @@ void AttrLog::lose(Entity& entity) {
   std::optional<std::size_t> const abort = adapter->flowOut_ ? adapter->flowOut_->abort : std::nullopt;
   takeOff(*adapter);
   if (abort) adapter->flowOut_.make().abort = abort;
-  adapter->tellReferrers(true);
+  adapter->tellReferrers();
   entity.eachChild([this](Ptr<Entity> const& child) {
     if (child) lose(*child);
   });
@@ -174,7 +173,6 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
     gone->enter(roots_);
   }
   adapter.rootRecord_.reset();
-  adapter.hasLeft_ |= adapter.isOn_;
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
   adapter.leave();
@@ -182,14 +180,14 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
   adapter.forgetReferences();
-  adapter.tellReferrers(false);
+  adapter.tellWaiting();
 }
 
 // From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   adapter.forgetReferences();
-  adapter.tellReferrers(true);
+  adapter.tellReferrers();
   adapters_.erase(adapter.entityId_);
   if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);
   adapter.end();
@@ -282,7 +280,7 @@ bool AttrLog::sendRoot() {
   if (coming->isAttached() && !coming->entity_->parent() &&
       coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
-      if (!coming->isOn_) coming->tellReferrers(coming->hasLeft_);
+      if (!coming->isOn_) coming->tellReferrers();
       coming->putRoot();
       if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
       if (coming->isRoot_) coming->doThis();

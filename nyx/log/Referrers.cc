@@ -41,11 +41,16 @@ void StreamAdapter::forgetReferences() {
   if (links_) links_->references.clear();
 }
 
-// Tells what has waited for this entity, or all that refers to it, as far as that is possible now.
-void StreamAdapter::tellReferrers(bool all) {
+// All that refers to this entity is told again, since the peer has lost its copy or gets another one.
+void StreamAdapter::tellReferrers() {
+  if (links_) log_->untell(links_->others);
+  tellWaiting();
+}
+
+// What has waited for this entity is told, as far as that is possible now.
+void StreamAdapter::tellWaiting() {
   if (!links_) return;
   log_->untell(links_->waiting);
-  if (all) log_->untell(links_->others);
   try {
     log_->markUntold();
   } catch (std::bad_alloc const&) {  // the next run() does it

@@ -280,7 +280,8 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool referToArguments(StreamAdapter const& of, std::size_t index, void const* key);
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
-  void tellReferrers(bool all);
+  void tellWaiting();
+  void tellReferrers();
   void markReferencesToClaimed();
   void tellAgain();
 
@@ -336,10 +337,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isOn_ = false;     // the peer knows the entity
-  bool hasLeft_ = false;  // it was on the log before, and the peer may have lost its copy since
-  bool isRoot_ = false;   // joined to the log on this side
-  bool isCopy_ = false;   // in a tree that the peer has joined
+  bool isOn_ = false;    // the peer knows the entity
+  bool isRoot_ = false;  // joined to the log on this side
+  bool isCopy_ = false;  // in a tree that the peer has joined
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
