@@ -239,7 +239,7 @@ void StreamAdapter::applyText(std::size_t index, In& in) {
 
 void StreamAdapter::applyElement(std::size_t index, In& in) {
   NyxAttr const& a = attribute(index);
-  bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
+  bool const hasOwnKey = attributes_[index].hasOwnKeys;
   Value key(*a.keyType), value(a.type);
   if (!hasOwnKey) {
     read(*a.keyType, key.get(), in);
@@ -529,7 +529,7 @@ void StreamAdapter::answer(AttributeId id, U32 kind, In& in) {
 // False when the key cannot be told from the record.
 bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
   NyxAttr const& a = attribute(index);
-  bool const hasOwnKey = a.kind == AttrKind::values || a.kind == AttrKind::references;
+  bool const hasOwnKey = attributes_[index].hasOwnKeys;
   Value key(*a.keyType);
   try {
     if (isRemoval || !hasOwnKey) {

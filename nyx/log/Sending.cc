@@ -174,8 +174,7 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* 
   }
   NboAttrLog::Out& out =
       begin(a.id, value ? attributes_[index].changeLength : attributes_[index].removalLength);
-  if (a.kind != AttrKind::values && a.kind != AttrKind::references)
-    a.keyType->operations.write(*a.keyType, key, out);
+  if (!attributes_[index].hasOwnKeys) a.keyType->operations.write(*a.keyType, key, out);
   if (value)
     a.type.operations.write(a.type, value, out);
   else

@@ -24,7 +24,8 @@ StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
     : attribute(a),
       isText(&a.type == &typeOf<String8>() &&
              (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()))),
-      isPlain(a.kind == AttrKind::value && !isText) {
+      isPlain(a.kind == AttrKind::value && !isText),
+      hasOwnKeys(a.kind == AttrKind::values || a.kind == AttrKind::references) {
   if (a.ownsEntities())
     eachCreatorArgument(a, [this](CreatorArgument const& argument) { creation.push_back(argument); });
   U8 const value = statedLength(a.type);

@@ -21,6 +21,7 @@ class StreamedAttrs {
     U8 removalLength = 0;
     bool isText;                              // goes in pieces
     bool isPlain;                             // a single value that one record holds
+    bool hasOwnKeys;                          // its elements hold their keys, so these are not told beside
     std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
