@@ -602,24 +602,27 @@ TEST_F(Received, ChildrenOfASilentParentSpeakForThemselves) {
   EXPECT_EQ(answers(), Records{open(21, 260, piece("Ethernet5"))});
 }
 
-// What a reactor does on the way is a change of this end.
+// What a reactor does on the way is a change of this end, also of the child by its new id.
 TEST_F(Received, AnswersWhileAChildIsSet) {
   struct Answer : DedoduvSerdesConfig::Notifiee {
     explicit Answer(Ptr<DedoduvConfig> chip) : chip(std::move(chip)) {}
-    void onDriverCurrent() override { chip->unitIs(notifier()->driverCurrent()); }
+    void onDriverCurrent() override {
+      chip->unitIs(notifier()->driverCurrent());
+      notifier()->preDriverCurrentIs(7);
+    }
     Ptr<DedoduvConfig> chip;
   };
-  auto const lane = [](U16 current) {
+  auto const lane = [](U16 current, U64 id) {
     return created(kChip, 272,
                    items(U16(1), U8(0), U8(0), false, false, U8(0), U16(0), current, U16(0), S16(0), false,
-                         U16(0), U16(0), U16(0), U16(0), U64(20)));
+                         U16(0), U16(0), U16(0), U16(0), id));
   };
-  apply({lane(1)});
+  apply({lane(1, 20)});
   Ptr<Answer> const answer = new Answer(chip);
   answer->notifierIs(chip->serdesConfig({0, 1}));
   answer->isRegisteredNotifieeIs(true);
-  apply({lane(2)});
-  EXPECT_EQ(answers(), Records{sized(kChip + 1, 263, item(U16(2)))});
+  apply({lane(2, 22)});
+  EXPECT_EQ(answers(), (Records{sized(kChip + 1, 263, item(U16(2))), sized(23, 264, item(U16(7)))}));
 }
 
 // Several peers may share a directory.

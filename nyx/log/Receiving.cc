@@ -325,7 +325,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
   // its owner was off the log.
   bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
-  if (present && isNew && !isReplaced) told.takeOver(*present);
+  bool const isKept = present && isNew && !isReplaced && told.takeOver(*present);
+  if (isKept && isKnown) log_->renumber(*adapter, childId_);  // also for what reactors make of the arguments
 
   Applying applying(*this, index, key);
   auto const replace = [&] {
