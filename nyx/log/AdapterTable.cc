@@ -4,10 +4,12 @@
 
 namespace Nyx {
 
-// It begins like the golden ratio, which spreads ids that follow one another. What comes behind is random.
-U64 AdapterTable::factorOfProcess() {
-  static U64 const factor = 0x9e3779b97f4a7c15 ^ U64(std::random_device()()) << 8;
-  return factor;
+U64 AdapterTable::secretOfProcess() {
+  static U64 const secret = [] {
+    std::random_device random;
+    return U64(random()) << 32 | random();
+  }();
+  return secret;
 }
 
 }  // namespace Nyx

@@ -7,8 +7,7 @@
 
 namespace Nyx {
 
-// Each has a slot of its own, the first free one from where its id belongs. The peer chooses half of the ids,
-// so it must not foresee which of them belong together.
+// Each has a slot of its own, the first free one from where its id belongs.
 class AdapterTable {
  public:
   StreamAdapter* find(U64 id) const { return slots_[place(id)].adapter.get(); }
@@ -41,9 +40,11 @@ class AdapterTable {
   };
 
   std::size_t next(std::size_t at) const { return (at + 1) & (slots_.size() - 1); }
-  // Where the id is, or else could be.
+  // Where the id is, or else could be. The golden ratio spreads ids that follow one another. The peer chooses
+  // half of the ids, so where each 4096 of them begin is a secret: it must not foresee which belong together.
   std::size_t place(U64 id) const {
-    std::size_t at = id * factor_ >> shift_;
+    constexpr U64 kGoldenRatio = 0x9e3779b97f4a7c15;
+    std::size_t at = (id * kGoldenRatio + (id >> 12) * secret_) >> shift_;
     while (slots_[at].adapter && slots_[at].id != id) at = next(at);
     return at;
   }
@@ -54,12 +55,12 @@ class AdapterTable {
     for (Slot& slot : old)
       if (slot.adapter) slots_[place(slot.id)] = std::move(slot);
   }
-  static U64 factorOfProcess();
+  static U64 secretOfProcess();
 
   std::vector<Slot> slots_ = std::vector<Slot>(16);  // always a power of two
   int shift_ = 64 - 4;
   std::size_t count_ = 0;
-  U64 const factor_ = factorOfProcess();
+  U64 const secret_ = secretOfProcess();
 };
 
 }  // namespace Nyx

@@ -695,6 +695,23 @@ TEST_F(Received, ManyThatLookTheSameTakeNoLongerThanOthers) {
   EXPECT_LT(seconds(false), 5 * seconds(true));
 }
 
+// The golden ratio is the usual way to spread numbers.
+TEST_F(Received, IdsOfAPeersChoiceTakeNoLongerThanOthers) {
+  auto const seconds = [&](bool areChosen) {
+    std::string records = bytesOf(joined("Hardware::Diradu::DedoduvConfig", items("chip", kChip)));
+    U32 count = 0;
+    for (U64 id = 100; count < 30000; id += 2)
+      if (!areChosen || (id + 1) * 0x9e3779b97f4a7c15 >> 60 == 0)
+        records += bytesOf(created(kChip, 270, items(++count, id)));
+    return secondsOf([&] {
+      Ptr<AttrLog> const peer = new AttrLog(arrivals);
+      peer->received(records);
+      peer->run();
+    });
+  };
+  EXPECT_LT(seconds(true), 5 * seconds(false));
+}
+
 TEST_F(Received, MarkersTakeNoLongerThanTheElementsThatTheyAreAbout) {
   auto const seconds = [&](std::string const& records) {
     log->received(records);
