@@ -124,6 +124,7 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
   EXPECT_TRUE(arrivals->entity<MountState>("mount")->supportsFec());
 
   EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), adapter);
+  EXPECT_EQ(adapter->entity(), nullptr);
   EXPECT_EQ(mount->nyxNboAttrLogSaDel(agentOut), nullptr);
   adapter->doSerializeOrphan();
   drain();
