@@ -46,7 +46,8 @@ void Arrivals::setAside(Arrival& copy) {
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
   auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
-  for (auto at = first; at != last && at->second.isLeft; ++at) {
+  int tries = 100;  // a peer may have left any number that only their references tell apart
+  for (auto at = first; at != last && at->second.isLeft && tries--; ++at) {
     Ptr<Entity> const copy = at->second.entity;
     bool const isJoinedHere = copy->nyxNboAttrLogSa(&log.out()) != nullptr;
     if (isJoinedHere) continue;

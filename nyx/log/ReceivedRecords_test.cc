@@ -695,6 +695,25 @@ TEST_F(Received, ManyThatLookTheSameTakeNoLongerThanOthers) {
   EXPECT_LT(seconds(false), 5 * seconds(true));
 }
 
+// Each of them might be what one of the next connection goes on with.
+TEST_F(Received, ManyThatOnlyTheirReferencesTellApartTakeNoLongerThanOthers) {
+  auto const seconds = [&](U64 phy) {
+    std::string records;
+    for (U64 id : {2, 4})
+      records +=
+          bytesOf(joined("Hardware::Phy::Wc40Config", items(std::to_string(id), U64(0), "", "", U8(3), id)));
+    for (U64 id = 100; id < 20000; id += 2)
+      records += bytesOf(joined("Hardware::Phy::Wc40Status", items("", U32(0), phy, U64(0), U8(3), id)));
+    return secondsOf([&] {
+      Ptr<AttrLog> const peer = new AttrLog(arrivals);
+      peer->received(records);
+      peer->run();
+    });
+  };
+  double const forFirst = seconds(2);
+  EXPECT_LT(seconds(4), 10 * forFirst);
+}
+
 // The golden ratio is the usual way to spread numbers.
 TEST_F(Received, IdsOfAPeersChoiceTakeNoLongerThanOthers) {
   auto const seconds = [&](bool areChosen) {
