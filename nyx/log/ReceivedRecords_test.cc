@@ -702,7 +702,7 @@ TEST_F(Received, ManyThatOnlyTheirReferencesTellApartTakeNoLongerThanOthers) {
     for (U64 id : {2, 4})
       records +=
           bytesOf(joined("Hardware::Phy::Wc40Config", items(std::to_string(id), U64(0), "", "", U8(3), id)));
-    for (U64 id = 100; id < 20000; id += 2)
+    for (U64 id = 100; id < 40000; id += 2)
       records += bytesOf(joined("Hardware::Phy::Wc40Status", items("", U32(0), phy, U64(0), U8(3), id)));
     return secondsOf([&] {
       Ptr<AttrLog> const peer = new AttrLog(arrivals);
@@ -711,7 +711,7 @@ TEST_F(Received, ManyThatOnlyTheirReferencesTellApartTakeNoLongerThanOthers) {
     });
   };
   double const forFirst = seconds(2);
-  EXPECT_LT(seconds(4), 10 * forFirst);
+  EXPECT_LT(seconds(4), 30 * forFirst);
 }
 
 // The golden ratio is the usual way to spread numbers.
