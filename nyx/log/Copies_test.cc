@@ -284,6 +284,24 @@ TEST_F(Connected, AChildIsNotFilledWithWhatAnOldOneHeld) {
   EXPECT_EQ(copyOf(status)->numXpe(), status->numXpe());
 }
 
+// The same for a root, which the peer has let go of.
+TEST_F(Connected, AReferenceLeadsToARootThatComesBackThoughThePeerHadLostIt) {
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(gpo);
+  agent.log->join(chip);
+  drain();
+  driver.arrivals->entityDel(copyOf(gpo));
+  chip->resetIs(gpo);
+  drain();
+  EXPECT_FALSE(copyOf(chip)->reset());
+  agent.log->leave(gpo);
+  agent.log->join(gpo);
+  drain();
+  ASSERT_TRUE(copyOf(gpo));
+  EXPECT_EQ(copyOf(chip)->reset(), copyOf(gpo));
+}
+
 // Ports have no names: each goes on with the copy that has its number.
 TEST_F(Connected, UnnamedRootsAreToldApartByTheirArguments) {
   std::vector<Ptr<DedoduvPortConfig>> ports;
@@ -329,6 +347,19 @@ TEST_F(Connected, WhatAnEndHasMadeItsOwnIsNobodysCopy) {
     Ptr<Config> const last = std::exchange(copy, copyOf(config));
     EXPECT_TRUE(!last || last == copy);
   }
+}
+
+TEST_F(Connected, ALeftCopyThatAnEndMakesItsOwnIsNobodysCopyAnyMore) {
+  Ptr<Config> const config = configFactory("sys");
+  agent.log->join(config);
+  drain();
+  Ptr<Config> const own = copyOf(config);
+  connect();
+  driver.log->join(own);
+  agent.log->join(config);
+  drain();
+  ASSERT_TRUE(copyOf(config));
+  EXPECT_NE(copyOf(config), own);
 }
 
 // Two drivers report into one directory of the agent.
@@ -467,6 +498,19 @@ TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
     chip->dedoduvPortConfig(port)->intfNameIs("changed");
     drain();
     EXPECT_EQ(copyOf(chip)->dedoduvPortConfig(port)->intfName(), "changed") << what;
+  }
+}
+
+// The peer leaves a present one as it is.
+TEST_F(Connected, AChildWithoutAttributesArrivesInThePlaceOfAnother) {
+  using Units::Meters;
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  for (double const most : {2, 3}) {
+    chip->newSerdesSignalParamsMap(Meters(1), Meters(most), {});
+    chip->serdesSignalParamsMapNotify(Meters(1));
+    drain();
+    EXPECT_EQ(copyOf(chip)->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(most));
   }
 }
 

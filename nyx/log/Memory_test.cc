@@ -14,16 +14,21 @@
 
 static std::size_t mostBytes = -1;     // that can be had at once
 static std::size_t mostRequests = -1;  // that are granted from now on
+static std::size_t held = 0;           // pieces of memory
 
 // Not inlined, so that the compiler does not compare them with malloc().
 [[gnu::noinline]] void* operator new(std::size_t size) {
   void* const memory = size <= mostBytes && mostRequests ? std::malloc(size) : nullptr;
   if (!memory) throw std::bad_alloc();
   --mostRequests;
+  ++held;
   return memory;
 }
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+  held -= memory != nullptr;
+  std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { operator delete(memory); }
 
 namespace {
 
@@ -38,6 +43,18 @@ bool suffice(std::size_t requests, std::function<void()> const& work) {
   } catch (std::bad_alloc const&) {
   }
   return std::exchange(mostRequests, -1);
+}
+
+TEST(Memory, IsGivenBackBehindTransfers) {
+  Nyx::Testing::TwoEnds ends;
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);
+  ends.agent->join(chip);
+  ends.drain();
+  std::size_t const before = held;
+  ends.agent->adapter(*chip)->doThis();
+  ends.drain();
+  EXPECT_EQ(held, before);
 }
 
 // The log cannot grow any more, then nothing at all can be had. Either way nobody loses a change unheard.

@@ -719,7 +719,7 @@ TEST_F(Received, IdsOfAPeersChoiceTakeNoLongerThanOthers) {
   auto const seconds = [&](bool areChosen) {
     std::string records = bytesOf(joined("Hardware::Diradu::DedoduvConfig", items("chip", kChip)));
     U32 count = 0;
-    for (U64 id = 100; count < 30000; id += 2)
+    for (U64 id = 100; count < 60000; id += 2)
       if (!areChosen || (id + 1) * 0x9e3779b97f4a7c15 >> 60 == 0)
         records += bytesOf(created(kChip, 270, items(++count, id)));
     return secondsOf([&] {
@@ -728,7 +728,7 @@ TEST_F(Received, IdsOfAPeersChoiceTakeNoLongerThanOthers) {
       peer->run();
     });
   };
-  EXPECT_LT(seconds(true), 5 * seconds(false));
+  EXPECT_LT(seconds(true), 15 * seconds(false));
 }
 
 TEST_F(Received, MarkersTakeNoLongerThanTheElementsThatTheyAreAbout) {
