@@ -44,7 +44,8 @@ class AdapterTable {
   // half of the ids, so where each 4096 of them begin is a secret: it must not foresee which belong together.
   std::size_t place(U64 id) const {
     constexpr U64 kGoldenRatio = 0x9e3779b97f4a7c15;
-    std::size_t at = (id * kGoldenRatio + (id >> 12) * secret_) >> shift_;
+    U64 const group = (id >> 12) * secret_;
+    std::size_t at = (id * kGoldenRatio + (group ^ group >> 32) * secret_) >> shift_;
     while (slots_[at].adapter && slots_[at].id != id) at = next(at);
     return at;
   }
