@@ -303,7 +303,7 @@ U32 AttrLog::rootFlags() const {
 
 void StreamAdapter::doSerializeOrphan() {
   if (!isOn_ || entity_->parent()) return;
-  putRoot();
+  if (referToArguments(*this, kCreation, nullptr)) putRoot();  // else that follows
   if (isRoot_) doThis();
 }
 

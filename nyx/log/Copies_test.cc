@@ -162,6 +162,23 @@ TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   EXPECT_EQ(module->controllerConfig(), copyOf(drivers));
 }
 
+TEST_F(Connected, AReferenceThatIsToldWhileItsTargetIsAwayFollowsIt) {
+  Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
+  agent.log->join(config);
+  drain();
+  Ptr<Wc40Status> const status =
+      new Wc40Status("phy", Hardware::Phy::mdioClause45, copyOf(config), nullptr, 3);
+  driver.log->join(status);
+  drain();
+  agent.log->leave(config);
+  drain();
+  driver.log->adapter(*status)->doSerializeOrphan();
+  drain();
+  agent.log->join(config);
+  drain();
+  EXPECT_EQ(copyOf(status)->phyConfig(), config);
+}
+
 // The status is about to be told of again, since its configuration has come back.
 TEST_F(Connected, ARootThatLeavesAndComesBackWhileTheLogIsFullIsThere) {
   agent.log = new AttrLog(agent.arrivals, {.capacity = 1});
