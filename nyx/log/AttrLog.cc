@@ -239,7 +239,11 @@ ValidPtr<StreamAdapter> Entity::nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAt
 
 Ptr<StreamAdapter> Entity::nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out) {
   Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
-  if (adapter) out->log()->detach(*this);
+  if (!adapter) return nullptr;
+  if (parent_ && adapter->isOn_)
+    out->log()->lose(*this);  // the peer keeps its copy, perhaps with a part of a text
+  else
+    out->log()->detach(*this);
   return adapter;
 }
 

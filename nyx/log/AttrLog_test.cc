@@ -145,6 +145,23 @@ TEST_F(Hooks, TakeAnyFlags) {
   }
 }
 
+// The peer keeps the child, and a part of its text.
+TEST(Children, ComeBackToTheLogWhileATextIsOnItsWay) {
+  Nyx::Testing::TwoEnds ends({.capacity = 64, .maxMessageSize = 64});
+  Ptr<Config> const config = configFactory("sys");
+  auto const chip = config->dedoduvConfigIs("chip");
+  ends.agent->join(config);
+  ends.drain();
+  chip->hwRevIs(std::string(200, 'x'));
+  ends.agent->run();
+  ends.driver->run();
+  Ptr<Out> const out = &ends.agent->out();
+  chip->nyxNboAttrLogSaDel(out);
+  chip->nyxNboAttrLogSaIs(0, 1, out, nullptr);
+  ends.drain();
+  EXPECT_EQ(ends.copyOf(chip)->hwRev(), chip->hwRev());
+}
+
 TEST_F(Hooks, RefuseNull) {
   Ptr<Config> const nobody;
   std::function<void()> const calls[] = {
