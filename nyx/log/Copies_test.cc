@@ -162,6 +162,25 @@ TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   EXPECT_EQ(module->controllerConfig(), copyOf(drivers));
 }
 
+// The driver tells of the status again, since what it refers to is a root of the driver now.
+TEST_F(Connected, AChildThatIsToldAgainWhileItIsDeletedIsGone) {
+  Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
+  agent.log->join(config);
+  agent.log->join(dir);
+  drain();
+  Ptr<Wc40Config> const drivers = copyOf(config);
+  agent.log->leave(config);
+  drain();
+  driver.log->join(drivers);
+  driver.log->run();
+  dir->phyStatusDel("phy");
+  drain();
+  EXPECT_EQ(dir->phyStatus().count(), 0u);
+  EXPECT_EQ(copyOf(dir)->phyStatus().count(), 0u);
+}
+
 TEST_F(Connected, AReferenceThatIsToldWhileItsTargetIsAwayFollowsIt) {
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
   agent.log->join(config);

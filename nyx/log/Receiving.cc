@@ -314,6 +314,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextEntityId();
+  bool const isOwn = !isCopy_ && !(childId_ & 1);
+  if (isOwn && !log_->known(childId_)) return;  // it has gone here, and the peer is about to hear of that
   bool const isNew = !bringBack(index, key, told, present);
 
   StreamAdapter* const adapter = present ? present->nyxStreamAdapter(*log_) : nullptr;
@@ -461,11 +463,10 @@ void StreamAdapter::forgetTransfer(std::size_t index) {
 void StreamAdapter::sweepElements(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const isMissing = [&](Collection::Element const& element) {
-    StreamAdapter const* const adapter = hasAdapters(a) ? log_->adapter(*entityAt(element.value)) : nullptr;
-    if (adapter) return bool(adapter->flags_ & muted);
     ItemAt const item{index, element.key};
     if (flowIn_->named.contains(item)) return false;
-    if (hasAdapters(a)) return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
+    if (hasAdapters(a) && !log_->adapter(*entityAt(element.value)))
+      return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
     bool const isEmptySlot =
         a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
     return !isEmptySlot;
