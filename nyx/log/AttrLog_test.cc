@@ -162,6 +162,18 @@ TEST(Children, ComeBackToTheLogWhileATextIsOnItsWay) {
   EXPECT_EQ(ends.copyOf(chip)->hwRev(), chip->hwRev());
 }
 
+// The flags of a child may be set while a transfer of its collection is running.
+TEST_F(Hooks, KeepNoChildThatAnApplicationSetsFlagsOf) {
+  config->dedoduvConfigIs("chip");
+  drain();
+  constexpr Nyx::AttributeId kChips = 258;
+  StreamAdapter& adapter = *driver->adapter(*copy);
+  adapter.handleAttrTransaction(kChips, Nyx::NboAttrLog::Marker::begin);
+  copy->dedoduvConfig("chip")->nyxNboAttrLogSaIs(0, 1, driverOut, nullptr);
+  adapter.handleAttrTransaction(kChips, Nyx::NboAttrLog::Marker::end);
+  EXPECT_FALSE(copy->dedoduvConfig("chip"));
+}
+
 TEST_F(Hooks, RefuseNull) {
   Ptr<Config> const nobody;
   std::function<void()> const calls[] = {

@@ -50,7 +50,8 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
                          Ptr<GenericIf> const& copy) {
   std::string const mine = text(a, original, side_), theirs = text(a, copy, !side_);
   if (mine == kWaits || theirs == kWaits) return false;
-  bool const isLost = (original && mine == kNone) || (copy && theirs == kNone);
+  bool const isLost = (original && (mine == kNone || hasNoOriginal(*original, side_))) ||
+                      (copy && (theirs == kNone || hasNoOriginal(*copy, !side_)));
   hasLost_ |= isLost;
   if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
   if (mine != theirs) {
@@ -61,6 +62,13 @@ bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<Generic
   }
   if (a.ownsEntities() && original) compare(*original->as<Entity>(), *copy->as<Entity>());
   return true;
+}
+
+// A copy that is kept in place of a child that waits.
+bool Comparison::hasNoOriginal(GenericIf const& held, int side) const {
+  if (held.type()->kind != TypeKind::entity) return false;
+  StreamAdapter const* const adapter = link_.ends[side].log->adapter(*held.as<Entity>());
+  return adapter && !link_.ends[!side].log->entity(adapter->entityId() ^ 1);
 }
 
 // A value in its text form. An entity by its id on the log, as the first end has it; one that is in no tree

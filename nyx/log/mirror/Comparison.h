@@ -29,6 +29,7 @@ class Comparison {
   // False when either has to wait.
   bool compare(NyxAttr const& a, std::string const& place, Ptr<GenericIf> const& original,
                Ptr<GenericIf> const& copy);
+  bool hasNoOriginal(GenericIf const& held, int side) const;
   std::string text(NyxAttr const& a, Ptr<GenericIf> const& held, int side) const;
   void findLeftWork(Entity const& entity, int side, bool mayWait) const;
 
