@@ -284,7 +284,7 @@ bool AttrLog::sendRoot() {
   if (coming->isAttached() && !coming->entity_->parent() &&
       coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
-      if (!coming->isOn_) coming->tellReferrers();
+      if (!coming->isOn_) coming->tellOwnReferrers();
       coming->putRoot();
       if (!coming->isOn_) bind(*coming, rootFlags() | coming->flags_);
       if (coming->isRoot_) coming->doThis();

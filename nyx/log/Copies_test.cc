@@ -82,6 +82,24 @@ TEST_F(Connected, ReferencesLeadToWhatComesBack) {
   EXPECT_EQ(copyOf(drivers)->reset(), gpo);
 }
 
+// The driver has put the reference there, but the tree is the agent's.
+TEST_F(Connected, AReferenceThatIsRemovedWhileItsTargetComesBackStaysAway) {
+  Ptr<Wc40ConfigPtrDir> const phys = new Wc40ConfigPtrDir("phys");
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+  agent.log->join(phys);
+  driver.log->join(phy);
+  drain();
+  copyOf(phys)->phyConfigIs(phy);
+  drain();
+  driver.log->leave(phy);
+  driver.log->join(phy);
+  driver.log->run();
+  phys->phyConfigDel("phy");
+  drain();
+  EXPECT_FALSE(phys->phyConfig("phy"));
+  EXPECT_FALSE(copyOf(phys)->phyConfig("phy"));
+}
+
 TEST_F(Connected, AChildThatBecomesARootKeepsWhoRefersToIt) {
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
   Ptr<Wc40Config> phy;

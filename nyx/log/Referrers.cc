@@ -47,6 +47,18 @@ void StreamAdapter::tellReferrers() {
   tellWaiting();
 }
 
+// The same when it comes back. In the trees of the peer the references have stayed, unless the peer has
+// changed them since.
+void StreamAdapter::tellOwnReferrers() {
+  if (links_) {
+    Ring<Reference> own, ofPeer;
+    while (Reference* const each = links_->others.first()) each->enter(each->from.isCopy_ ? ofPeer : own);
+    while (Reference* const each = ofPeer.first()) each->enter(links_->others);
+    log_->untell(own);
+  }
+  tellWaiting();
+}
+
 // What has waited for this entity is told, as far as that is possible now.
 void StreamAdapter::tellWaiting() {
   if (!links_) return;

@@ -227,7 +227,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     if (a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
       putRemoval(index, key);
     if (!isCopy_) log_->claim(adapter);
-    adapter.tellReferrers();
+    adapter.tellOwnReferrers();
   }
   begin(a.id, 0, NboAttrLog::kChildCreation);
   adapter.putEntity(attributes_[index].creation);

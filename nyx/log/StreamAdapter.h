@@ -282,6 +282,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void forgetReferences();
   void tellWaiting();
   void tellReferrers();
+  void tellOwnReferrers();
   void markReferencesToClaimed();
   void tellAgain();
 
