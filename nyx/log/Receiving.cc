@@ -438,10 +438,12 @@ void StreamAdapter::markElements(std::size_t index) {
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
   Collection const& all = collection(a);
-  if (hasAdapters(a) && isRunning(index))
-    for (Item const& named : itemsOf(flowIn_->named, index)) mute(child(a, named.keyAddress()));
-  else if (hasAdapters(a))
+  if (hasAdapters(a) && isRunning(index)) {
+    auto const [first, last] = itemsOf(flowIn_->named, index);
+    for (auto at = first; at != last; ++at) mute(child(a, at->keyAddress()));
+  } else if (hasAdapters(a)) {
     for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
+  }
   if (flowIn_) forgetTransfer(index);
   if (all.count()) flowIn().transfers.set(index);
 }
@@ -454,8 +456,8 @@ void StreamAdapter::markLeftChildren() {
 
 void StreamAdapter::forgetTransfer(std::size_t index) {
   flowIn_->transfers.reset(index);
-  auto const named = itemsOf(flowIn_->named, index);
-  flowIn_->named.erase(named.begin(), named.end());
+  auto const [first, last] = itemsOf(flowIn_->named, index);
+  flowIn_->named.erase(first, last);
   settleFlowIn();
 }
 

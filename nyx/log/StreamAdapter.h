@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <ranges>
 #include <set>
 
 #include "nyx/Entity.h"
@@ -46,9 +45,9 @@ struct ItemLess {
   }
 };
 using Items = std::set<Item, ItemLess>;
-inline auto itemsOf(Items& items, std::size_t index) {  // of one attribute
-  return std::ranges::subrange(items.lower_bound(ItemAt{index, nullptr}),
-                               items.lower_bound(ItemAt{index + 1, nullptr}));
+// Those of one attribute: the first one, and what comes behind the last.
+inline auto itemsOf(Items const& items, std::size_t index) {
+  return std::pair(items.lower_bound(ItemAt{index, nullptr}), items.lower_bound(ItemAt{index + 1, nullptr}));
 }
 
 // What of an entity the peer does not have yet, and could be told at once.
