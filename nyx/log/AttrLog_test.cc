@@ -162,6 +162,22 @@ TEST(Children, ComeBackToTheLogWhileATextIsOnItsWay) {
   EXPECT_EQ(ends.copyOf(chip)->hwRev(), chip->hwRev());
 }
 
+// The peer may have lost the part that has gone.
+TEST(Texts, StartAgainWhenTheirEntityIsSentAsAWhole) {
+  Nyx::Testing::TwoEnds ends({.capacity = 64, .maxMessageSize = 64});
+  Ptr<Config> const config = configFactory("sys");
+  ends.agent->join(config);
+  ends.drain();
+  config->fruNameIs(std::string(200, 'x'));
+  ends.agent->run();
+  ends.driver->run();
+  ends.driver->adapter(*ends.copyOf(config))
+      ->handleAttrTransaction(config->fwkType()->attribute("fruName")->id, Nyx::NboAttrLog::Marker::abort);
+  ends.agent->adapter(*config)->doThis();
+  ends.drain();
+  EXPECT_EQ(ends.copyOf(config)->fruName(), config->fruName());
+}
+
 // The flags of a child may be set while a transfer of its collection is running.
 TEST_F(Hooks, KeepNoChildThatAnApplicationSetsFlagsOf) {
   config->dedoduvConfigIs("chip");

@@ -356,6 +356,7 @@ bool StreamAdapter::takeOwed(std::size_t index, void const* key) {
 
 void StreamAdapter::doThis() {
   if (!isOn_) return;
+  freeResyncState();  // the peer may have lost what it has got of that
   flowOut_.wholeIs(attributes_.state());
   wantPass();
 }

@@ -88,14 +88,12 @@ class LazyFlowOut {
     }
     return *made_;
   }
-  // All of these attributes go, from the first one on.
+  // All of these attributes go.
   void wholeIs(StreamedAttrs::Places const& attributes) {
-    if (!made_) {
+    if (made_)
+      made_->unsent |= attributes;
+    else
       whole_ = &attributes;
-      return;
-    }
-    made_->walk.reset();
-    made_->unsent |= attributes;
   }
   void reset() {
     made_.reset();
