@@ -426,11 +426,8 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
     sweepElements(index);
 }
 
-// Children that are nodes of their own are marked by muting their adapters, until the peer names them again.
-// Of all others those that are named count.
-static bool hasAdapters(NyxAttr const& a) { return a.ownsEntities() && !a.is(AttrTraits::boxed); }
-
-// A peer may begin as often as it likes: after the first time only what it has named since is marked again.
+// What the peer does not name before the end goes then. Children are mute until they are named. A peer may
+// begin as often as it likes: after the first time only those that it has named since are muted again.
 void StreamAdapter::markElements(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const mute = [this](Entity* child) {
@@ -438,10 +435,11 @@ void StreamAdapter::markElements(std::size_t index) {
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
   Collection const& all = collection(a);
-  if (hasAdapters(a) && isRunning(index)) {
+  bool const hasAdapters = attributes_[index].hasAdapters;
+  if (hasAdapters && isRunning(index)) {
     auto const [first, last] = itemsOf(flowIn_->named, index);
     for (auto at = first; at != last; ++at) mute(child(a, at->keyAddress()));
-  } else if (hasAdapters(a)) {
+  } else if (hasAdapters) {
     for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
   }
   if (flowIn_) forgetTransfer(index);
@@ -467,7 +465,7 @@ void StreamAdapter::sweepElements(std::size_t index) {
   auto const isMissing = [&](Collection::Element const& element) {
     ItemAt const item{index, element.key};
     if (flowIn_->named.contains(item)) return false;
-    if (hasAdapters(a) && !log_->adapter(*entityAt(element.value)))
+    if (attributes_[index].hasAdapters && !log_->adapter(*entityAt(element.value)))
       return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
     bool const isEmptySlot =
         a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
@@ -496,7 +494,7 @@ void StreamAdapter::keep(std::size_t index, In& in) {
   if (a.isCollection()) read(*a.keyType, key.emplace(*a.keyType).get(), in);
   void const* const address = key ? key->get() : nullptr;
   if (address) named(index, address);
-  Entity* const child = hasAdapters(a) ? this->child(a, address) : nullptr;
+  Entity* const child = attributes_[index].hasAdapters ? this->child(a, address) : nullptr;
   if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ &= ~muted;
 }
 

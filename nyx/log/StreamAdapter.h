@@ -247,7 +247,8 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool walk(FlowOut& flow);
   void settleOwed(FlowOut& flow, std::size_t index);
 
-  // Tells the peer that a root comes, or has gone: that needs no memory, since it is had when the root comes.
+  // Tells the peer that a root comes, or has gone. The latter needs no memory, since that is had when the
+  // root comes: the adapter hands its record over to the log.
   struct RootRecord : Ring<RootRecord> {
     StreamAdapter* coming;
     U64 goneId = 0;

@@ -25,7 +25,8 @@ StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
       isText(&a.type == &typeOf<String8>() &&
              (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()))),
       isPlain(a.kind == AttrKind::value && !isText),
-      hasOwnKeys(a.kind == AttrKind::values || a.kind == AttrKind::references) {
+      hasOwnKeys(a.kind == AttrKind::values || a.kind == AttrKind::references),
+      hasAdapters(a.ownsEntities() && !a.is(AttrTraits::boxed)) {
   if (a.ownsEntities())
     eachCreatorArgument(a, [this](CreatorArgument const& argument) { creation.push_back(argument); });
   U8 const value = statedLength(a.type);
@@ -48,9 +49,9 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.notifies()) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
       result.indices_.back() = result.size();
-      if (a.kind == AttrKind::children && !a.is(AttrTraits::boxed)) result.children_.push_back(result.size());
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
-      result.all_.emplace_back(a);
+      bool const hasAdapters = result.all_.emplace_back(a).hasAdapters;
+      if (hasAdapters && a.isCollection()) result.children_.push_back(result.size() - 1);
     }
   }
   if (result.size() > kMost)

@@ -22,6 +22,7 @@ class StreamedAttrs {
     bool isText;                              // goes in pieces
     bool isPlain;                             // a single value that one record holds
     bool hasOwnKeys;                          // its elements hold their keys, so these are not told beside
+    bool hasAdapters;                         // children that are nodes of their own
     std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
@@ -40,7 +41,7 @@ class StreamedAttrs {
   std::vector<CreatorArgument> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
   std::vector<NyxAttr const*> const& references() const { return references_; }
-  // Collections of children that are nodes of their own, by their index.
+  // The collections that have adapters, by their index.
   std::vector<std::size_t> const& children() const { return children_; }
   std::size_t firstFrom(AttributeId id) const;  // of that attribute or the next one
 
