@@ -477,17 +477,9 @@ bool StreamAdapter::walk(FlowOut& flow) {
     if (!log_->mayGoOn() && (flow.text || next())) return false;
   }
   putMarker(index, Marker::end);
-  settleOwed(flow, index);
   flow.unsent.reset(index);
   flow.walk.reset();
   return log_->mayGoOn();
-}
-
-// The end marker has removed what went before the walk, not what went behind it.
-void StreamAdapter::settleOwed(FlowOut& flow, std::size_t index) {
-  auto const end = flow.owed.lower_bound(ItemAt{index + 1, nullptr});
-  for (auto at = flow.owed.lower_bound(ItemAt{index, nullptr}); at != end;)
-    at = flow.changed.contains(*at) ? std::next(at) : flow.owed.erase(at);
 }
 
 // ---- Leaving the log

@@ -245,7 +245,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool passChanged(FlowOut& flow, std::size_t index);
   bool beginWalk(FlowOut& flow, std::size_t index);
   bool walk(FlowOut& flow);
-  void settleOwed(FlowOut& flow, std::size_t index);
 
   // Tells the peer that a root comes, or has gone. The latter needs no memory, since that is had when the
   // root comes: the adapter hands its record over to the log.
