@@ -4,6 +4,8 @@
 
 namespace Nyx {
 
+constinit thread_local std::exception_ptr* Entity::nyxLetOut = nullptr;
+
 // ---- Reactors
 
 // The log tells its owner of what it cannot send. False when that was the end of the entity.
@@ -67,14 +69,19 @@ void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
 
 template <class Call>
 inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook) {
-  NotifieeConst* const first = tellStreamAdapter(id, key);
-  if (!first) return;
-  eachReactor(first, id, [&](NotifieeConst& reactor) {
-    if (!reactor.notifierType_)
-      reactor.nyxOnChange(id, key);
-    else if (reactor.notifierType_->isA(notifier))
-      callHook(reactor);
-  });
+  try {
+    NotifieeConst* const first = tellStreamAdapter(id, key);
+    if (!first) return;
+    eachReactor(first, id, [&](NotifieeConst& reactor) {
+      if (!reactor.notifierType_)
+        reactor.nyxOnChange(id, key);
+      else if (reactor.notifierType_->isA(notifier))
+        callHook(reactor);
+    });
+  } catch (...) {  // what a reactor has let out
+    if (!nyxLetOut) throw;
+    if (!*nyxLetOut) *nyxLetOut = std::current_exception();
+  }
 }
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {

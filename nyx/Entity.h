@@ -1,6 +1,8 @@
 // Entities: named objects with attributes, a parent, and reactors that are told of every change.
 #pragma once
 
+#include <exception>
+
 #include "nyx/Collection.h"
 #include "nyx/NyxType.h"
 #include "nyx/Reference.h"
@@ -80,6 +82,9 @@ class Entity : public PtrInterface {
   // For mutators that go on after somebody has heard of them, who may let go of the entity: keeps it until
   // they return. Null while nobody holds the entity, which is in its constructor then.
   Ptr<Entity const> nyxKept() const { return references() ? this : nullptr; }
+  // Set while a log applies what its peer has told: takes the first error that reactors let out, so that it
+  // stops none of the changes.
+  static constinit thread_local std::exception_ptr* nyxLetOut;
   template <class R>
   void nyxTell(AttributeId id, void (R::*hook)()) {
     if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));
@@ -187,7 +192,8 @@ class Entity::NotifieeConst : public PtrInterface {
 
   virtual void onZeroReferences() {}  // the notifier has lost its last reference
   // The hook for that attribute has thrown std::current_exception(). What is thrown here ends the
-  // notification and reaches whoever has made the change.
+  // notification and reaches whoever has made the change; while a log applies what its peer has told, that is
+  // the caller of run() or pump().
   virtual void onNotificationException(AttributeId) {}
 
   // Called for no reactor of an application.

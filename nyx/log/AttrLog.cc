@@ -15,7 +15,6 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 }
 
 AttrLog::~AttrLog() {
-  if (peer_) peer_->peer_ = nullptr;
   adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
   while (StreamAdapter::RootRecord* const gone = roots_.first()) delete gone;
   out_->log_ = nullptr;
@@ -364,23 +363,27 @@ bool AttrLog::advance() {
   if (std::exchange(isRunning_, true)) return false;
   struct Running {
     AttrLog& log;
-    ~Running() { log.isRunning_ = false; }
+    std::exception_ptr* const outer = std::exchange(Entity::nyxLetOut, &log.letOut_);
+    ~Running() {
+      Entity::nyxLetOut = outer;
+      log.isRunning_ = false;
+    }
   } const running{*this};
 
   markUntold();
   markClaimed();
   bool hasMoved = applyAll();
   while (!isOver() && isBehind() && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
+  if (letOut_) std::rethrow_exception(std::exchange(letOut_, nullptr));
   return hasMoved;
 }
 
 // ---- Receiving
 
 // A reactor may write to the log that is being read here, so nothing of a record is looked at once it is
-// applied. It may also let go of the peer: what that has said before is applied all the same.
+// applied.
 bool AttrLog::applyAll() {
-  Ptr<Out> const kept = peer_ ? peer_->out_ : nullptr;
-  ByteQueue& from = kept ? kept->records() : in_;
+  ByteQueue& from = peer_ ? peer_->records() : in_;
   bool hasApplied = false;
   while (from.size() >= 4 && !isOver()) {
     std::size_t const size = load<U32>(from.data());
@@ -396,7 +399,7 @@ bool AttrLog::applyAll() {
     } catch (std::exception const& error) {
       from.take(4 + size);
       if (options_.onRefused) options_.onRefused(error);
-    } catch (...) {  // of a reactor's
+    } catch (...) {  // of onUnsent(), say
       from.take(4 + size);
       if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
     }

@@ -50,17 +50,17 @@ class AttrLog : public PtrInterface {
 
   // ---- Two ends in one process
 
-  // For new logs: what an end knows of one peer fits no other.
+  // For new logs: what an end knows of one peer fits no other. What an end has said before it goes arrives.
   static void connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b);
-  // Applies what has come and sends what waits. False when there was nothing to do. It may throw
-  // std::bad_alloc; the next call goes on.
+  // Applies what has come and sends what waits. False when there was nothing to do. In the end it throws the
+  // first error that reactors have let out. It may also throw std::bad_alloc; the next call goes on.
   bool run();
 
   // ---- Two processes
 
   // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended,
-  // and all that the peer has said before is applied. Call it again when there is more to read, and while
-  // hasOutput() as soon as the descriptor takes more.
+  // and all that the peer has said before is applied. From then on it is false whatever the descriptor. Call
+  // it again when there is more to read, and while hasOutput() as soon as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
   bool hasOutput() const { return !isBroken_ && (output().size() || isBehind()); }
@@ -78,8 +78,9 @@ class AttrLog : public PtrInterface {
     return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
   }
   Name const& peerName() const { return options_.peerName; }
-  // The peer has sent something that cannot be divided into records, or has connected again under its name.
-  // Nothing more is applied, or sent.
+  // The connection is over: pump() has said so, or the peer has sent something that cannot be divided into
+  // records, or has connected again under its name. Nothing more is applied or sent, so the next connection
+  // takes a new log.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
 
@@ -166,7 +167,7 @@ class AttrLog : public PtrInterface {
   Ptr<Dir> arrivals_;
   Ptr<NboAttrLog::Out> out_;
   ByteQueue in_;
-  AttrLog* peer_ = nullptr;  // in the same process
+  Ptr<NboAttrLog::Out> peer_;  // what one in the same process writes, also when it has ended
 
   Ring<Arrival> brought_;  // the roots that the peer has joined
   AdapterTable adapters_;
@@ -179,6 +180,7 @@ class AttrLog : public PtrInterface {
   std::set<U64> claimed_;                  // ids of entities: so have all that lead to them
   Ring<StreamAdapter::RootRecord> roots_;  // on their way onto the log, or off it
   Ring<StreamAdapter> wanted_;             // have something to send
+  std::exception_ptr letOut_;              // the first error that reactors have let out
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass

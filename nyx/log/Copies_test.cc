@@ -23,8 +23,9 @@ struct Connected : testing::Test {
   };
 
   Connected() { connect(); }
-  void connect() {
-    for (End* end : {&agent, &driver}) end->log = new AttrLog(end->arrivals);
+  void connect(AttrLog::Options ofAgent = {}) {
+    agent.log = new AttrLog(agent.arrivals, std::move(ofAgent));
+    driver.log = new AttrLog(driver.arrivals);
     AttrLog::connect(agent.log, driver.log);
   }
   void drain() {
@@ -218,9 +219,7 @@ TEST_F(Connected, AReferenceThatIsToldWhileItsTargetIsAwayFollowsIt) {
 
 // The status is about to be told of again, since its configuration has come back.
 TEST_F(Connected, ARootThatLeavesAndComesBackWhileTheLogIsFullIsThere) {
-  agent.log = new AttrLog(agent.arrivals, {.capacity = 1});
-  driver.log = new AttrLog(driver.arrivals);
-  AttrLog::connect(agent.log, driver.log);
+  connect({.capacity = 1});
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
   Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
   for (Ptr<Entity> const& root : std::vector<Ptr<Entity>>{config, status}) agent.log->join(root);
@@ -464,6 +463,27 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
   }
 }
 
+// One record, the end of a transfer, removes all ports.
+TEST_F(Connected, AnErrorThatAReactorLetsOutComesOutOnceAllIsApplied) {
+  struct Thrower : DedoduvConfig::Notifiee {
+    void onDedoduvPortConfig(DedoduvPortId) override { throw 1; }
+    void onNotificationException(Nyx::AttributeId) override { throw; }
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  for (U16 port : {1, 2, 3}) chip->dedoduvPortConfigIs(DedoduvPortId(port), 0);
+  agent.log->join(chip);
+  drain();
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  connect();
+  auto const thrower = Nyx::Testing::watch<Thrower>(copy);
+  chip->dedoduvPortConfigDelAll();
+  agent.log->join(chip);
+  agent.log->run();
+  EXPECT_THROW(driver.log->run(), int);
+  EXPECT_EQ(copy->dedoduvPortConfig().count(), 0u);
+  drain();
+}
+
 TEST_F(Drivers, EndThoughAReactorThrows) {
   struct Thrower : Dir::NotifieeConst {
     void onEntity(Ptr<Entity> const& entity) override {
@@ -480,26 +500,22 @@ TEST_F(Drivers, EndThoughAReactorThrows) {
   EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(last))));
 }
 
-TEST_F(Connected, AReactorMayReplaceThePeer) {
+TEST_F(Connected, WhatAPeerHasSaidArrivesThoughItHasEnded) {
   struct Listener : Config::Notifiee {
-    explicit Listener(Connected& ends) : ends(ends) {}
-    void onComplete() override {
-      ends.agent.log = nullptr;  // so the next one may lie in its place
-      ends.agent.log = new AttrLog;
-      AttrLog::connect(ends.agent.log, ends.driver.log);
-    }
-    Connected& ends;
+    explicit Listener(End& peer) : peer(peer) {}
+    void onComplete() override { peer.log = nullptr; }
+    End& peer;
   };
   Ptr<Config> const config = configFactory("sys");
   agent.log->join(config);
   drain();
   Ptr<Config> const copy = copyOf(config);
-  auto const listener = Nyx::Testing::watch<Listener>(copy, *this);
+  auto const listener = Nyx::Testing::watch<Listener>(copy, agent);
   config->completeIs(true);
-  config->fruNameIs("said before");
-  drain();
-  EXPECT_TRUE(copy->complete());
-  EXPECT_EQ(copy->fruName(), "said before");
+  config->fruNameIs("last");
+  driver.log->run();
+  EXPECT_EQ(copy->fruName(), "last");
+  EXPECT_THROW(AttrLog::connect(new AttrLog, driver.log), Nyx::RangeException);
 }
 
 // ---- Children that are filled before anybody hears of them
@@ -571,8 +587,7 @@ TEST_F(Connected, AChildWithoutAttributesArrivesInThePlaceOfAnother) {
 // ---- The authority for its own entities
 
 TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
-  agent.log = new AttrLog(agent.arrivals, {.isAuthority = true});
-  AttrLog::connect(agent.log, driver.log);
+  connect({.isAuthority = true});
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
   chip->unitIs(7);
   chip->hwRevIs("B1");

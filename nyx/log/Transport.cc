@@ -11,9 +11,10 @@
 namespace Nyx {
 
 void AttrLog::connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b) {
-  if (a->peer_ || b->peer_) throwRangeException("an attribute log that has a peer already");
-  a->peer_ = b.get();
-  b->peer_ = a.get();
+  for (AttrLog const* const log : {a.get(), b.get()})
+    if (log->peer_ || log->isBroken_) throwRangeException("an attribute log that has had a peer already");
+  a->peer_ = b->out_;
+  b->peer_ = a->out_;
 }
 
 void AttrLog::received(std::string_view bytes) {
@@ -61,6 +62,7 @@ ssize_t write(int descriptor, std::string_view bytes) {
 }  // namespace
 
 bool AttrLog::pump(int in, int out) {
+  if (isBroken_) return false;
   Ptr<AttrLog> const kept(this);            // a reactor may hang up
   if (isRunning_) return flush(out), true;  // a reactor calls, and there may be more to apply
   auto const receive = [&] {
@@ -74,7 +76,8 @@ bool AttrLog::pump(int in, int out) {
   Moved const got = receive();
   bool const isHeard = flush(out);
   // A peer that has closed may have said something before.
-  return got.isOpen && (isHeard || receive().bytes) && !isOver();
+  if (!got.isOpen || !(isHeard || receive().bytes)) isBroken_ = true;
+  return !isOver();
 }
 
 // False when nobody reads any more. A peer that reads as fast as this end writes does not hold it for longer

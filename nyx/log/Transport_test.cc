@@ -91,7 +91,9 @@ struct Transport : testing::TestWithParam<Kind> {
   void expectAllOf(Ptr<Config> const& said) {
     for (int pumps = 0; a.pump(); ++pumps) ASSERT_LT(pumps, 10);
     EXPECT_EQ(mirroredText(a.arrivals->entity<Config>("b")), mirroredText(said));
-    EXPECT_FALSE(a.pump());
+    a.close();
+    connect();
+    EXPECT_FALSE(a.pump()) << "a new connection takes a new log";
   }
   // The descriptors of the end a are other files' after that.
   void hangUp() {
@@ -185,20 +187,26 @@ TEST_P(Transport, EndsWhenThePeerListensNoMore) {
 
 // The signal of a broken pipe would end this process. One that the process has pending is its own.
 TEST_P(Transport, LeavesSignalsAlone) {
-  b.close();
-  a.join("a", 100);
-  EXPECT_FALSE(a.pump());
+  auto const writeToNobody = [&] {
+    a.close();
+    connect();
+    b.close();
+    a.log = new Log;
+    a.join("a", 100);
+    EXPECT_FALSE(a.pump());
+  };
+  writeToNobody();
 
   sigset_t broken, before, pending;
   sigemptyset(&broken);
   sigaddset(&broken, SIGPIPE);
   pthread_sigmask(SIG_BLOCK, &broken, &before);
   EXPECT_FALSE(sigismember(&before, SIGPIPE));
-  EXPECT_FALSE(a.pump());
+  writeToNobody();
   sigpending(&pending);
   EXPECT_FALSE(sigismember(&pending, SIGPIPE));
   raise(SIGPIPE);
-  EXPECT_FALSE(a.pump());
+  writeToNobody();
   timespec const now{};
   EXPECT_EQ(sigtimedwait(&broken, nullptr, &now), SIGPIPE);
   pthread_sigmask(SIG_SETMASK, &before, nullptr);

@@ -61,7 +61,11 @@ bool Link::run(int side) {
   check();
   End& peer = ends[!side];
   std::size_t const before = peer.log->output().size();
-  bool const hasMoved = ends[side].log->run();
+  bool hasMoved = true;
+  try {
+    hasMoved = ends[side].log->run();
+  } catch (ReactorError const&) {
+  }
   peer.seen -= before - peer.log->output().size();
   check();
   return hasMoved;

@@ -11,6 +11,9 @@ struct Failure {
   std::string what;
 };
 
+// What some reactors let out.
+struct ReactorError {};
+
 using Tell = std::function<void(std::string const&)>;  // null: nobody listens
 
 struct End {

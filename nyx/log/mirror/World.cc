@@ -52,22 +52,25 @@ std::string failureOf(History const& history, Tell tell) {
 
 // ---- Reactors
 
-// Answers the first changes of an entity with others.
+// Answers the first changes of an entity with others, or with errors.
 class World::Reaction : public Entity::NotifieeConst {
  public:
   Reaction(World& world, int side, U64 seed) : world_(world), side_(side), random_(seed) {}
 
  private:
   void nyxOnChange(AttributeId, void const*) override {
-    if (!answers_ || !world_.mayChange(side_)) return;
+    if (!answers_ || !(throws_ || world_.mayChange(side_))) return;
     --answers_;
-    if (world_.tell_) world_.tell_("  a reactor answers");
+    if (world_.tell_) world_.tell_(throws_ ? "  a reactor throws" : "  a reactor answers");
+    if (throws_) throw ReactorError();
     world_.change(side_, random_);
   }
+  void onNotificationException(AttributeId) override { throw; }
 
   World& world_;
   int const side_;
   Random random_;
+  bool const throws_ = random_.oneIn(4);
   int answers_ = 3;
 };
 
@@ -250,6 +253,7 @@ void World::change(int side, Random& random) {
     change.apply(*entity, *attribute);
   } catch (RangeException const&) {      // a value that the entity refuses
   } catch (NameInUseException const&) {  // a reactor was faster
+  } catch (ReactorError const&) {
   }
 }
 
