@@ -93,13 +93,20 @@ struct ConfigReactor : Config::Notifiee {
   std::map<Nyx::Name, Ptr<ChipReactor>> chips;
 };
 
-// What the agent joins to the log arrives in a directory.
+// What the agent joins to the log arrives in a directory. The driver has something to report once it has the
+// whole configuration.
 struct Arrivals : Dir::NotifieeConst {
-  explicit Arrivals(Ptr<Status> status) : status(std::move(status)) {}
+  Arrivals(Ptr<AttrLog> log, Ptr<Status> status) : log(std::move(log)), status(std::move(status)) {}
   void onEntity(Ptr<Nyx::Entity> const& entity) override {
     if (Nyx::dynamicCast<Config>(entity))
       config = notifier()->has(*entity) ? watch<ConfigReactor>(entity, status) : nullptr;
   }
+  void onWhole(Ptr<Nyx::Entity> const& entity) override {
+    if (!Nyx::dynamicCast<Config>(entity)) return;
+    std::cout << "driver: " << entity->fullName() << " has arrived whole" << std::endl;
+    log->join(status);
+  }
+  Ptr<AttrLog> log;
   Ptr<Status> status;
   Ptr<ConfigReactor> config;
 };
@@ -107,9 +114,7 @@ struct Arrivals : Dir::NotifieeConst {
 void runDriver(int socket) {
   Ptr<Dir> arrivals = new Dir("driver");
   Ptr<AttrLog> log = new AttrLog(arrivals);
-  Ptr<Status> status = statusFactory("sys");
-  log->join(status);
-  Ptr<Arrivals> reactor = watch<Arrivals>(arrivals, status);
+  Ptr<Arrivals> reactor = watch<Arrivals>(arrivals, log, statusFactory("sys"));
   serve(log, socket, [] { return false; });  // as long as there is an agent
 }
 

@@ -15,6 +15,7 @@ class Dir : public Entity {
   class NotifieeConst : public ReactorConst<Dir> {
    public:
     virtual void onEntity(Ptr<Entity> const&) {}  // has come or gone
+    virtual void onWhole(Ptr<Entity> const&) {}   // see AttrLog::isWhole()
 
    protected:
     ~NotifieeConst() override = default;

@@ -51,6 +51,11 @@ std::vector<Entity*> AttrLog::entities() const {
   return all;
 }
 
+bool AttrLog::isWhole(Entity const& root) const {
+  StreamAdapter const* const adapter = this->adapter(root);
+  return adapter && adapter->syncMode_ == StreamAdapter::synchronized;
+}
+
 std::optional<U64> AttrLog::idOf(Entity const* entity) const {
   if (!entity) return 0;
   if (StreamAdapter const* const adapter = this->adapter(*entity)) return adapter->entityId_;
@@ -175,6 +180,7 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.isOn_ = adapter.isRoot_ = false;
   adapter.flags_ = 0;
   adapter.leave();
+  adapter.firstPassesIs(0);
   adapter.syncMode_ = StreamAdapter::unsynchronized;
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
@@ -265,7 +271,7 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
 
 void AttrLog::wantRoot(StreamAdapter& root) {
   if (!root.rootRecord_) root.rootRecord_ = std::make_unique<StreamAdapter::RootRecord>(root);
-  if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(roots_);
+  root.rootRecord_->enter(roots_);
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
@@ -292,6 +298,32 @@ bool AttrLog::sendRoot() {
       coming->onNotificationException(0);
       return true;
     }
+  }
+  next->leave();
+  if (coming->isRoot_) wantWhole(*coming);
+  return true;
+}
+
+// The peer is to be told once the root has arrived with all that it holds.
+void AttrLog::wantWhole(StreamAdapter& root) {
+  if (!root.isOn_ || isWhole(*root.entity_)) return;
+  if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(arriving_);
+  root.firstPassesIs(2);
+}
+
+// Tells the peer that the next root is whole. All on the log wait for one another, since they may refer to
+// one another.
+bool AttrLog::sendWhole() {
+  StreamAdapter::RootRecord* const next = arriving_.first();
+  if (!next || unfinished_) return false;
+  StreamAdapter& root = *next->coming;
+  if (root.flowOut_ && root.flowOut_->walk) root.firstPassesIs(1);  // the record would end that transfer
+  if (root.firstPasses_) return false;
+  if (!root.isSilent()) {  // else it comes back when it may speak
+    out_->nextHeaderIs({.entityId = root.entityId_, .attributeId = kSyncMode});
+    out_->put(U32(StreamAdapter::synchronized));
+    out_->end();
+    root.syncMode_ = StreamAdapter::synchronized;
   }
   next->leave();
   return true;
@@ -350,6 +382,8 @@ bool AttrLog::runPass() {
       adapter->wantPass();  // a silent one asks again when it may speak
     else
       adapter->flowOut_.reset();
+    U8 const left = adapter->firstPasses_;
+    adapter->firstPassesIs(left && !next ? left - 1 : left);
   }
   return true;
 }
@@ -373,7 +407,7 @@ bool AttrLog::advance() {
   markUntold();
   markClaimed();
   bool hasMoved = applyAll();
-  while (!isOver() && isBehind() && hasRoom() && (sendRoot() || runPass())) hasMoved = true;
+  while (!isOver() && isBehind() && hasRoom() && (sendRoot() || sendWhole() || runPass())) hasMoved = true;
   if (letOut_) std::rethrow_exception(std::exchange(letOut_, nullptr));
   return hasMoved;
 }

@@ -88,6 +88,10 @@ class AttrLog : public PtrInterface {
   // Null while the peer does not know the entity.
   StreamAdapter* adapter(Entity const& entity) const;
   Entity* entity(U64 id) const;
+  // Whether the copy of a root has got all that the peer held there when it joined the root. Only what refers
+  // to entities that are not on the log may be missing. For a root of this end: whether the peer has been
+  // told so.
+  bool isWhole(Entity const& root) const;
   std::vector<Entity*> entities() const;
 
  protected:
@@ -136,6 +140,8 @@ class AttrLog : public PtrInterface {
 
   void wantRoot(StreamAdapter& root);
   bool sendRoot();
+  void wantWhole(StreamAdapter& root);
+  bool sendWhole();
   U32 rootFlags() const;
   bool runPass();
   void beginPass();
@@ -147,7 +153,8 @@ class AttrLog : public PtrInterface {
 
   // run() has something to write.
   bool isBehind() const {
-    return !roots_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() || !claimed_.empty();
+    return !roots_.isEmpty() || !arriving_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() ||
+           !claimed_.empty();
   }
   bool advance();
   bool flush(int descriptor);
@@ -176,11 +183,13 @@ class AttrLog : public PtrInterface {
   Ptr<StreamAdapter> current_;                                // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
-  Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
-  std::set<U64> claimed_;                  // ids of entities: so have all that lead to them
-  Ring<StreamAdapter::RootRecord> roots_;  // on their way onto the log, or off it
-  Ring<StreamAdapter> wanted_;             // have something to send
-  std::exception_ptr letOut_;              // the first error that reactors have let out
+  Ring<StreamAdapter::Reference> untold_;     // references that have still to be marked
+  std::set<U64> claimed_;                     // ids of entities: so have all that lead to them
+  Ring<StreamAdapter::RootRecord> roots_;     // on their way onto the log, or off it
+  Ring<StreamAdapter::RootRecord> arriving_;  // on the log, but not yet whole at the peer
+  Ring<StreamAdapter> wanted_;                // have something to send
+  std::size_t unfinished_ = 0;                // of them, those with first passes to come
+  std::exception_ptr letOut_;                 // the first error that reactors have let out
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass

@@ -501,13 +501,15 @@ void StreamAdapter::keep(std::size_t index, In& in) {
 // For an entity of the peer: a transfer of all that it holds begins or ends.
 void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
-  if (!isOfPeer()) return;
+  if (!isOfPeer() && !isCopy_) return;
   syncMode_ = SyncMode(mode);
   for (std::size_t index = 0; index < attributes_.size() && isOn_; ++index) {
     NyxAttr const& a = attribute(index);
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
   }
+  Ptr<Dir> const arrivals = isOn_ && mode == synchronized ? log_->arrivals_ : nullptr;
+  if (arrivals && arrivals->has(*entity_)) arrivals->nyxTell(0, &Dir::NotifieeConst::onWhole, entity_);
 }
 
 // ---- Answering

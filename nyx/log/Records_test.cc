@@ -264,13 +264,14 @@ TEST_F(Written, AJoinedEntity) {
   EXPECT_EQ(all(), Records{open(1, -0x88, item(U64(4)))});
 }
 
-// Every attribute once, in the order of their ids; collections between two markers.
+// Every attribute once, in the order of their ids; collections between two markers. Last, that this was all.
 TEST_F(Written, TheStateOfAJoinedEntity) {
   Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
   for (U8 lane : {0, 1, 2}) port->activeSerdesIs(DedoduvSerdesId(0, lane), lane == 1);
   port->mode40GConfiguredIs(true);
   log->join(port);
   Records state = all();
+  EXPECT_EQ(state.back(), open(2, 0x87, item(U32(1))));
   state.resize(15);  // further attributes may follow
   EXPECT_EQ(state, (Records{
                        open(1, 0x88, items(U8(1), "Hardware::Diradu::DedoduvPortStatus", U16(7), U64(2))),

@@ -76,8 +76,11 @@ void AttrLog::untell(Ring<StreamAdapter::Reference>& references) {
   }
 }
 
-// Each is forgotten once it is marked, so what there was no memory for is still known.
+// Each is forgotten once it is marked, so what there was no memory for is still known. No tree is whole
+// without them, unless it is a mere change that has led here.
 void AttrLog::markUntold() {
+  StreamAdapter const* const passing = wanted_.first();
+  bool const isChange = !isRunning_ || (passing && passing->isPassing() && !passing->firstPasses_);
   while (StreamAdapter::Reference const* const untold = untold_.first()) {
     StreamAdapter& from = untold->from;
     Item const& item = *untold->item;
@@ -85,6 +88,7 @@ void AttrLog::markUntold() {
       wantRoot(from);
     else if (from.isOn_)
       from.mark(item.index, item.keyAddress());
+    if (!isChange) from.firstPassesIs(2);
     from.forgetReferences(item.index, item.keyAddress());
   }
 }

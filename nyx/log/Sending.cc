@@ -237,6 +237,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     if (key) named(index, key);
   }
   if (isWhole) adapter.doThis();
+  if (firstPasses_) adapter.firstPassesIs(2);
   return Outcome::sent;
 }
 
@@ -322,6 +323,18 @@ bool StreamAdapter::dropText(std::size_t index, void const* key) {
 void StreamAdapter::wantPass() {
   bool const isWanted = !isEmpty();
   if (flowOut_ && !isWanted && !isSilent()) enter(log_->wanted_);
+}
+
+void StreamAdapter::firstPassesIs(U8 count) {
+  if (isEmpty()) count = 0;  // it has nothing to send, or is silent
+  log_->unfinished_ += bool(count) - bool(firstPasses_);
+  firstPasses_ = count;
+}
+
+void StreamAdapter::flagsIs(U32 flags) {
+  flags_ = flags;
+  wantPass();
+  if (isRoot_) log_->wantWhole(*this);  // it may have been silent
 }
 
 void StreamAdapter::mark(std::size_t index, void const* key) {
@@ -501,6 +514,7 @@ void StreamAdapter::end() {
   isOn_ = isRoot_ = false;
   entityId_ = 0;
   leave();
+  firstPassesIs(0);
   flowOut_.reset();
   links_.reset();
   rootRecord_.reset();

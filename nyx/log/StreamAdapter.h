@@ -149,10 +149,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId() const { return entityId_; }
   bool isOfPeer() const { return entityId_ & 1; }  // which has told of the entity first
   U32 flags() const { return flags_; }
-  void flagsIs(U32 flags) {
-    flags_ = flags;
-    wantPass();
-  }
+  void flagsIs(U32 flags);
   // Changes those that an application may choose.
   void notificationFlagsIs(U32 flags) { flagsIs((flags_ & ~notification) | (flags & notification)); }
 
@@ -235,6 +232,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool dropText(std::size_t index, void const* key);
 
   void wantPass();
+  void firstPassesIs(U8 count);
   void mark(std::size_t index, void const* key);
   void unmark(std::size_t index, void const* key);
   bool isMarked(std::size_t index, void const* key) const;
@@ -338,6 +336,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool isOn_ = false;    // the peer knows the entity
   bool isRoot_ = false;  // joined to the log on this side
   bool isCopy_ = false;  // in a tree that the peer has joined
+  // Passes that have to come to their end before the trees on the log are whole at the peer. What is marked
+  // during one may stand before the place where that is, so there are two.
+  U8 firstPasses_ = 0;
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;

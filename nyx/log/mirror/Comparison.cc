@@ -18,6 +18,7 @@ void Comparison::compareRoots(int side, std::vector<Ptr<Entity>> const& roots) {
     if (!adapter) continue;
     Entity* const copy = there.entity(adapter->entityId() ^ 1);
     if (!copies.erase(copy)) throw Failure{root->fullName().str() + " has not arrived"};
+    if (!there.isWhole(*copy)) throw Failure{root->fullName().str() + " is not said to be whole"};
     compare(*root, *copy);
   }
   if (!copies.empty()) throw Failure{(*copies.begin())->fullName().str() + " has been joined by nobody"};

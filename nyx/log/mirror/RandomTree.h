@@ -29,6 +29,16 @@ class Random {
   U64 state_;
 };
 
+// Remembers an entity for as long as it lives.
+class Mark : public Entity::NotifieeConst {
+ public:
+  explicit Mark(Ptr<Entity> const& entity) {
+    isWeakReferenceIs(true);
+    notifierIs(entity);
+  }
+  Entity* entity() const { return notifierAs<Entity>(); }
+};
+
 using Entities = std::vector<Ptr<Entity>>;
 // Adds an entity and all below it, owners first.
 void collect(Ptr<Entity> const& entity, Entities& all);

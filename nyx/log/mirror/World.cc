@@ -93,16 +93,6 @@ class World::Listener : public Entity::NotifieeConst {
   bool const isNewLog_;
 };
 
-// Remembers an entity for as long as it lives.
-class World::Mark : public Entity::NotifieeConst {
- public:
-  explicit Mark(Ptr<Entity> const& entity) {
-    isWeakReferenceIs(true);
-    notifierIs(entity);
-  }
-  Entity* entity() const { return notifierAs<Entity>(); }
-};
-
 // Joins what arrives in a directory to a further log.
 class World::Forwarder : public Dir::NotifieeConst {
  public:
@@ -126,8 +116,10 @@ World::World(U64 seed, Tell tell)
       cast_(random_),
       record_(random_.oneIn(4) ? 256 : 64),
       isAuthority_(random_.oneIn(4)) {
+  links_.reserve(2);
   links_.emplace_back('A', tell_);
   connect(links_[0]);
+  wholeTrees_.emplace(links_[0]);
   if (!random_.oneIn(4)) return;
   links_.emplace_back('B', tell_);
   connect(links_[1]);
@@ -163,6 +155,8 @@ void World::writerIs(Writer writer) {
     links_[i].ends[0].mayWrite = isAuthority_ || !isOneWriter() || int(writer) <= i;
     links_[i].ends[1].mayWrite = isAuthority_ || (isOneWriter() ? int(writer) > i : i == 0);
   }
+  for (int side = 0; side < 2; ++side)
+    wholeTrees_->isChangedByPeer[side] = writer != Writer::eachItsOwn && int(writer) != side;
   if (tell_)
     tell_(std::string("changes come from ") +
           std::array{"A", "B", "C", "each in its own trees", "everywhere"}[int(writer)]);
@@ -208,6 +202,7 @@ std::vector<End*> World::ends(int side) {
 
 void World::join(int side, Ptr<Entity> const& root) {
   tell(side, "joins " + root->fullName().str());
+  wholeTrees_->join(side, root);
   for (End* end : ends(side)) end->log->join(root);
   // What refers to something that comes back is told again, whoever has changed it.
   for (Link& link : links_)
@@ -334,7 +329,7 @@ void World::run(Step const& step) {
       link.send(step.side, random.below(4 * record_));
       break;
     case Step::run:
-      link.run(step.side);
+      run(link, step.side);
       break;
     case Step::again:
       if (Entities const all = own(side); !all.empty())
@@ -366,6 +361,7 @@ void World::reconnect(int changes, Random& random) {
   if (writer_ == Writer::c) drain();  // else B would be told of old and new states from two sides
   writerIs(Writer::anybody);
   for (End& end : links_[0].ends) end.log = nullptr;
+  wholeTrees_->clear();
   if (tell_) tell_("the connection ends");
   while (changes--) change(random.below(2), random);
   if (tell_) tell_("A and B connect again");
@@ -375,9 +371,17 @@ void World::reconnect(int changes, Random& random) {
   int const first = random.below(2);
   for (int const side : {first, 1 - first})
     for (Ptr<Entity> const& root : joined[side]) {
+      wholeTrees_->join(side, root);
       links_[0].ends[side].log->join(root);
       if (random.oneIn(4)) drain();
     }
+}
+
+bool World::run(Link& link, int side) {
+  bool const hasMoved = link.run(side);
+  if (&link == &links_[0]) wholeTrees_->hasRun(side);
+  if (!wholeTrees_->failure.empty()) throw Failure{wholeTrees_->failure};
+  return hasMoved;
 }
 
 void World::drain() {
@@ -385,7 +389,7 @@ void World::drain() {
     bool hasMoved = false;
     for (Link& link : links_)
       for (int side = 0; side < 2; ++side) {
-        hasMoved |= link.run(side) || link.ends[side].log->hasOutput();
+        hasMoved |= run(link, side) || link.ends[side].log->hasOutput();
         link.send(side, 1 + round * 7 % (4 * record_));
       }
     if (!hasMoved) return;

@@ -4,6 +4,7 @@
 
 #include "nyx/log/mirror/Link.h"
 #include "nyx/log/mirror/RandomTree.h"
+#include "nyx/log/mirror/WholeTrees.h"
 
 namespace Nyx::Mirror {
 
@@ -37,7 +38,6 @@ class World {
   class Reaction;
   class Listener;
   class Forwarder;
-  class Mark;
   // Who makes changes: one side everywhere, A and B each in what it has joined, or both everywhere.
   enum class Writer { a, b, c, eachItsOwn, anybody };
 
@@ -58,6 +58,7 @@ class World {
   void change(int side, Random& random);
   void fill(int side, Random& random);
   void reconnect(int changes, Random& random);
+  bool run(Link& link, int side);
   void drain();
   void tell(int side, std::string const& text) const;
 
@@ -71,6 +72,7 @@ class World {
   bool hasRefused_ = false;                    // since A and B have connected
   std::string refused_;                        // while only one side made changes
   std::vector<Link> links_;                    // from A to B, perhaps from B to C
+  std::optional<WholeTrees> wholeTrees_;       // between A and B
   Entities roots_[3];                          // that a side has made; C makes none
   struct {
     Ptr<Mark> entity;

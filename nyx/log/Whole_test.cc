@@ -1,0 +1,90 @@
+// A peer is told when a tree has arrived whole.
+#include <gtest/gtest.h>
+
+#include "hw/Torvane.h"
+#include "nyx/log/Testing.h"
+#include "phy/HwPhyDiradu.h"
+
+using namespace Hardware::Diradu;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir, Nyx::Entity, Nyx::StreamAdapter;
+
+namespace {
+
+// An agent that connects again and again.
+struct Whole : testing::Test {
+  struct Listener : Dir::NotifieeConst {
+    explicit Listener(int& told) : told(told) {}
+    void onWhole(Ptr<Entity> const&) override { ++told; }
+    int& told;
+  };
+
+  void connect(AttrLog::Options options = {}) {
+    agent = new AttrLog({}, options);
+    driver = new AttrLog(arrivals);
+    AttrLog::connect(agent, driver);
+  }
+  int timesTold() {
+    while (agent->run() | driver->run()) {
+    }
+    return std::exchange(told, 0);
+  }
+  bool isWhole() const {
+    Ptr<DedoduvConfig> const copy = arrivals->entity<DedoduvConfig>("chip");
+    return copy && driver->isWhole(*copy);
+  }
+
+  int told = 0;
+  Ptr<Dir> const arrivals = new Dir;
+  Ptr<Listener> const listener = Nyx::Testing::watch<Listener>(arrivals, told);
+  Ptr<AttrLog> agent, driver;
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+};
+
+TEST_F(Whole, IsToldOnceForEachJoin) {
+  std::function<void()> const joins[] = {
+      [&] { connect(), agent->join(chip); },
+      [&] { agent->leave(chip), agent->join(chip); },
+      [&] { connect(), agent->join(chip); },
+      [&] {
+        connect();
+        chip->nyxNboAttrLogSaIs(StreamAdapter::mutedByOwner, 1, &agent->out(), nullptr);
+        EXPECT_EQ(timesTold(), 0);
+        chip->nyxNboAttrLogSaIs(0, 1, &agent->out(), nullptr);
+      },
+  };
+  for (auto const& join : joins) {
+    join();
+    EXPECT_EQ(timesTold(), 1);
+    EXPECT_TRUE(isWhole());
+    chip->unitIs(chip->unit() + 1);
+    agent->adapter(*chip)->doThis();
+    EXPECT_EQ(timesTold(), 0);
+    EXPECT_TRUE(isWhole());
+  }
+  connect();
+  EXPECT_FALSE(isWhole());
+}
+
+// Each time the peer reads less than what changes.
+TEST_F(Whole, IsToldToAPeerThatIsAlwaysBehind) {
+  for (U16 id = 0; id < 100; ++id) chip->dedoduvPortConfigIs(DedoduvPortId(id), 0);
+  Ptr<Hardware::Phy::Wc40ConfigDir> const phys = new Hardware::Phy::Wc40ConfigDir("phys");
+  connect({.capacity = 2000, .maxMessageSize = 500});
+  agent->join(chip);
+  agent->join(phys);
+  int rounds = 0;
+  for (; !isWhole() && rounds < 1000; ++rounds) {
+    for (auto const& [id, port] : chip->dedoduvPortConfig()) port->intfNameIs(std::to_string(rounds));
+    for (auto const& [id, port] : chip->dedoduvPortConfig()) {
+      Nyx::Name const name = std::to_string(id.value());
+      phys->phyConfigDel(name);
+      port->phyConfigIs(phys->phyConfigIs(name, nullptr, "", "", 0));
+    }
+    driver->run();
+    agent->run();
+  }
+  EXPECT_LT(rounds, 500);
+  EXPECT_EQ(arrivals->entity<DedoduvConfig>("chip")->dedoduvPortConfig().count(), 100u);
+}
+
+}  // namespace

@@ -1,0 +1,134 @@
+#include "nyx/log/mirror/WholeTrees.h"
+
+#include "nyx/Reflection.h"
+#include "nyx/Testing.h"
+
+namespace Nyx::Mirror {
+
+class WholeTrees::Listener : public Dir::NotifieeConst {
+ public:
+  Listener(WholeTrees& trees, int side) : trees_(trees), side_(side) {}
+
+ private:
+  void onWhole(Ptr<Entity> const& copy) override { trees_.compare(!side_, *copy); }
+
+  WholeTrees& trees_;
+  int const side_;
+};
+
+static Entity const& rootOf(Entity const& entity) {
+  return entity.parent() ? rootOf(*entity.parent()) : entity;
+}
+
+WholeTrees::WholeTrees(Link const& link) : link_(link) {
+  for (int side = 0; side < 2; ++side)
+    listeners_.push_back(Testing::watch<Listener>(link.ends[side].arrivals, *this, side));
+}
+
+WholeTrees::~WholeTrees() = default;
+
+void WholeTrees::join(int side, Ptr<Entity> const& root) {
+  if (root->nyxNboAttrLogSa(&link_.ends[side].log->out())) return;
+  Entities all;
+  collect(root, all);
+  std::vector<Held>& held = joined_[side][root.get()];
+  held.clear();
+  for (Ptr<Entity> const& entity : all) held.push_back({new Mark(entity), entity->version()});
+}
+
+void WholeTrees::clear() {
+  for (int side = 0; side < 2; ++side) joined_[side].clear(), told_[side].clear();
+}
+
+void WholeTrees::hasRun(int side) {
+  AttrLog const& log = *link_.ends[side].log;
+  auto const isOver = [&](auto const& joined) {
+    Entity const* const root = joined.second[0].entity->entity();
+    return !root || log.isWhole(*root);
+  };
+  for (auto const& joined : joined_[side])
+    if (Entity const* const root = joined.second[0].entity->entity(); root && isOver(joined))
+      told_[side][log.adapter(*root)->entityId()].push_back(tree(side, joined.second));
+  std::erase_if(joined_[side], isOver);
+}
+
+WholeTrees::Tree WholeTrees::tree(int side, std::vector<Held> const& held) {
+  Tree tree;
+  for (auto const& [mark, version] : held) {
+    Entity* const entity = mark->entity();
+    if (!entity || &rootOf(*entity) != held[0].entity->entity()) continue;
+    if (StreamAdapter const* const adapter = link_.ends[side].log->adapter(*entity))
+      tree[adapter->entityId()] = entity->version() == version ? texts(side, *entity) : Texts();
+    else if (!isChangedByPeer[side] && !waits(side, *entity))
+      failure = entity->fullName().str() + " has not been told, though its tree is said to be whole";
+  }
+  return tree;
+}
+
+// Whether the peer cannot know an entity yet: it stands in a tree that nobody has joined, or in one of the
+// peer, or is a change of one that is whole already; or what its constructor refers to waits like that.
+bool WholeTrees::waits(int side, Entity const& entity) const {
+  End const& end = link_.ends[side];
+  if (end.log->adapter(entity) || entity.hasLeftTree()) return false;
+  Entity const& root = rootOf(entity);
+  bool const isArriving = root.nyxNboAttrLogSa(&end.log->out()) && joined_[side].contains(&root);
+  if (!isArriving || end.arrivals->has(root)) return true;
+  for (Entity const* owner = &entity; owner; owner = owner->parent())
+    for (NyxAttr const* const a : StreamedAttrs::of(*owner->fwkType()).references())
+      if (Ptr<Entity> const& argument = entityAt(a->field(const_cast<Entity*>(owner))))
+        if (waits(side, *argument)) return true;
+  return false;
+}
+
+WholeTrees::Texts WholeTrees::texts(int side, Entity& entity) const {
+  AttrLog const& log = *link_.ends[side].log;
+  Texts all;
+  auto const add = [&](std::string const& place, Ptr<GenericIf> const& held) {
+    if (!held) return;
+    if (held->type()->kind != TypeKind::entity) {
+      all[place] = held->strRep().str();
+      return;
+    }
+    Entity const& other = *held->as<Entity>();
+    StreamAdapter const* const adapter = log.adapter(other);
+    if (adapter)
+      all[place] = "#" + std::to_string(adapter->entityId() ^ side);
+    else if (!other.hasLeftTree() && !waits(side, other))
+      all[place] = "something that has not been told";
+  };
+  Ptr<GenericIf> const view = NyxType::genericIf(&entity);
+  entity.fwkType()->eachAttribute([&](NyxAttr const& a) {
+    if (!a.isStored()) return;
+    if (!a.isCollection()) return add(a.name, view->attributeOp({a.id}));
+    for (auto at = view->attributeIteratorConst(a.id); at; ++at)
+      if (a.kind != AttrKind::array || at.value()->strRep() != "0")  // a slot that may be missing
+        add(std::string(a.name) + '[' + at.key()->strRep().str() + ']', at.value());
+  });
+  return all;
+}
+
+void WholeTrees::compare(int side, Entity const& copy) {
+  AttrLog const& there = *link_.ends[!side].log;
+  std::deque<Tree>& told = told_[side][there.adapter(copy)->entityId() ^ 1];
+  if (told.empty()) {
+    failure = copy.fullName().str() + " is said to be whole for no reason";
+    return;
+  }
+  Tree const tree = std::move(told.front());
+  told.pop_front();
+  if (isChangedByPeer[side]) return;
+  for (auto const& [id, texts] : tree) {
+    Entity* const entity = there.entity(id ^ 1);
+    if (!entity) failure = "#" + std::to_string(id) + " is missing in " + copy.fullName().str();
+    if (!entity || texts.empty()) continue;
+    Texts arrived = this->texts(!side, *entity);
+    for (auto const& [place, text] : texts) {
+      bool const hasGone = text[0] == '#' && !there.entity(std::stoull(text.substr(1)) ^ !side);
+      if (!hasGone && arrived[place] != text)
+        failure = entity->fullName().str() + '.' + place + " is " + text + " and has arrived whole as " +
+                  arrived[place];
+    }
+  }
+}
+
+}  // namespace Nyx::Mirror
