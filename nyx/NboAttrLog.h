@@ -1,7 +1,46 @@
 // The two directions of an attribute log, as sequences of records.
 //
-// A record is its length (32 bits), a header, transaction token 1, the body and transaction token 3. Whatever
-// the header says, the length tells where the next record starts.
+//   record   length of what follows (U32), header, 1 (U8), body, 3 (U8)
+//   header   id of an entity (U64), id of an attribute (U32, negated for a removal), whether the length of
+//            the body is not stated (U8), else that length (U32), kind (U32), 0 (U8)
+//
+// Whatever the header says, the first length tells where the next record starts.
+//
+// ---- Bodies
+//
+// Numbers go in network byte order, enumerators as U32, texts as their length (U32) and their bytes, values
+// as their fields, entities as their ids. A record about the connection has 1 as entity, all others have the
+// entity and the attribute that they are about:
+//
+//   attribute  kind   what it tells            body
+//   0x88       0      a root comes             number of type names (U8), the names, the type's own before
+//                                              those of its bases; constructor arguments; id
+//   -0x88      0      a root has gone          its id
+//   A          0      a value or reference     it
+//   A          0      a text, or a part of it  whether it is the last one (U8), the characters
+//   A          0      an element               key, value; what holds its own key goes alone; in a map
+//                                              of texts the value is a text as above
+//   -A         0      a removal                key; nothing for a single child
+//   A          0x97   a child                  constructor arguments, the key or name first; id
+//   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then
+//   A          0x101  a text starts again      nothing: its parts so far do not count
+//   A          0x102  a collection has come    nothing
+//   A          0x103  an element comes later   key: what the peer has there stays until then
+//   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all collections, 0 and 1 also
+//                                              for 0x102
+//   0x90       0      a child, for peers of    length up to the end of the attributes (U16), and up to the
+//                     any version              end of the constructor arguments or 0 (U16); attributes, of
+//                                              which the first known one is meant (U32 each); a number
+//                                              (U32); the child as above. -0x90 is a removal. This end reads
+//                                              these, but writes none.
+//
+// Attributes that a peer does not know, and entities that it does not have any more, are passed over.
+//
+// ---- Ids
+//
+// An entity has the id that the end gave it which has told of it first. Each end counts up its own, which are
+// even, and sees those of the other as odd; a record has them as its sender sees them. 0 is no entity. An id
+// stays with its entity until that ends, also while it is off the log, so references to it go on.
 #pragma once
 
 #include "nyx/LogItems.h"
