@@ -142,8 +142,9 @@ TEST_F(Compile, WritesWhatACppCompilerTakes) {
   write("empty.model", "");
   compile({"odd.model", "empty.model"}, "out");
   write("all.cc", "#include \"odd.cc\"\n#include \"oddTables.cc\"\n#include \"emptyTables.cc\"\n");
-  std::string const command =
-      CXX_COMPILER " -std=c++20 -Wall -Wextra -Werror -fsyntax-only -Iout -I" MODEL_SOURCE_DIR;
+  std::string const command = CXX_COMPILER
+      " -std=c++20 -Wall -Wextra -Wconversion -Wno-sign-conversion -Werror -fsyntax-only"
+      " -Iout -I" MODEL_SOURCE_DIR;
   EXPECT_EQ(std::system((command + " all.cc").c_str()), 0);
 }
 

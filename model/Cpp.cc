@@ -1,5 +1,6 @@
 #include "Cpp.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -189,6 +190,16 @@ std::string initializers(Type const& type) {
   return own.empty() ? "" : " : " + own.substr(2);
 }
 
+// What a constant or a formula gives. C++ computes small numbers as `int`, and mixed ones as the widest.
+std::string cppResult(Member const& m, Type const& user) {
+  bool const isInt = m.value.size() > 1 && sizeOf(*m.type) < 4;
+  bool const isMixed = std::any_of(m.value.begin(), m.value.end(), [&](Operand const& o) {
+    return o.kind == Operand::Kind::member && o.path.back()->type.type != m.type.type;
+  });
+  std::string const result = cppExpression(m.value, user);
+  return isInt || isMixed ? cppName(*m.type, user) + "(" + result + ")" : result;
+}
+
 Words wordsOf(Member const& m, Type const& user) {
   ParameterList const parameters = parametersOf(m, user);
   return {{"x", m.name},
@@ -205,7 +216,7 @@ Words wordsOf(Member const& m, Type const& user) {
           {"parameters", parameters.declared},
           {"names", parameters.names},
           {"Result", m.ownsEntities() ? cppValue(m, user) : "void"},
-          {"expression", cppExpression(m.value, user)},
+          {"expression", cppResult(m, user)},
           {"virtual", m.owner->isBase && m.owner->isObject() ? "virtual " : ""},
           {"const", m.type->name == "void" ? "" : " const"},
           {"reaction", m.reaction ? ", [this] { " + m.reaction->name + "(); }" : ""},

@@ -99,7 +99,7 @@ class {C}{base} {
 
 constexpr char kConstructor[] = "{explicit}{C}({parameters}){initializers} {}";
 constexpr char kBoundedConstructor[] =
-    R"(explicit {C}(U64 value) : value_(Nyx::within(value, {lowest}, {highest}, "{C}::value {bounds} not allowed")) {})";
+    R"(explicit {C}(U64 value) : value_(Nyx::within<{wrapped}>(value, {lowest}, {highest}, "{C}::value {bounds} not allowed")) {})";
 constexpr char kHash[] = "U32 hash() const { return Nyx::hashOf(value_); }";
 constexpr char kEqual[] = "bool operator==({C} const&) const = default;";
 constexpr char kOrdered[] = "auto operator<=>({C} const&) const = default;";
@@ -113,6 +113,7 @@ void addBounds(Type const& type, Words& words) {
     return (bound.front().kind == Operand::Kind::member ? type.name + "::" : "") + cppExpression(bound, type);
   };
   std::string const highestOfAll = "0x" + std::string(std::stoi(type.wrapped->name.substr(1)) / 4, 'f');
+  words["wrapped"] = type.wrapped->name;
   words["lowest"] = type.lowest.empty() ? "0" : cppExpression(type.lowest, type);
   words["highest"] = type.highest.empty() ? highestOfAll : cppExpression(type.highest, type);
   words["bounds"] = (type.lowest.empty() ? "" : "< " + named(type.lowest) + " or ") + "> " +

@@ -88,7 +88,7 @@ Collection::Element Tree::after(Kind const& kind, void const* key) const {
 U32 Tree::newRank() const {
   constexpr U64 kMix = 0x9e3779b97f4a7c15;
   U64 const bits = (reinterpret_cast<std::uintptr_t>(this) + stamp_) * kMix;
-  return (bits ^ bits >> 32) * kMix >> 32;
+  return U32((bits ^ bits >> 32) * kMix >> 32);
 }
 
 void Tree::insert(Kind const& kind, void const* key, void const* value) {

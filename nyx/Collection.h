@@ -185,8 +185,8 @@ class DynArray final : public Collection {
 
   DynArray() : Collection(0) {}
 
-  U32 count() const override { return slots_.size() - first_; }
-  U32 size() const { return slots_.size(); }
+  U32 count() const override { return size() - first_; }
+  U32 size() const { return U32(slots_.size()); }
   V value(U8 index) const { return index < slots_.size() ? slots_[index] : V(); }
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
@@ -196,7 +196,7 @@ class DynArray final : public Collection {
     std::size_t const size = slots_.size();
     if (index < size) return;
     slots_.resize(size ? std::max<std::size_t>(index + 1, std::min<std::size_t>(2 * size, 256))
-                       : std::min(index + 4, 256));
+                       : std::min<std::size_t>(index + 4, 256));
     if (!size) first_ = index;
     ++stamp_;
   }
@@ -220,7 +220,7 @@ class DynArray final : public Collection {
   Element element(U32 index) const {
     static constexpr auto kIndices = [] {
       std::array<U8, 256> all{};
-      for (int i = 0; i < 256; ++i) all[i] = i;
+      for (std::size_t i = 0; i < all.size(); ++i) all[i] = U8(i);
       return all;
     }();
     return index < slots_.size() ? Element{&kIndices[index], &slots_[index]} : Element{};

@@ -53,7 +53,7 @@ class Entity : public PtrInterface {
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   template <class F>
-  void eachStreamAdapter(F&& f, std::size_t most = -1) const;  // as reactors, the latest first
+  void eachStreamAdapter(F&& f, std::size_t most = std::size_t(-1)) const;  // as reactors, the latest first
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more, and the peers get null for references to it, until it is joined as a root.
   void hasLeftTreeIs(bool hasLeft);
@@ -164,13 +164,13 @@ class Entity : public PtrInterface {
 
   static NyxAttr const nyxAttributes[];
 
-  AttributeId parentAttrId_ : 30 = 0;
-  U32 hasLeftTree_ : 1 = false;
-  U32 isJustMade_ : 1 = true;
+  AttributeId parentAttrId_ = 0;
   Name name_;
   Entity* parent_ = nullptr;
   U32 version_ = 0;
   mutable U32 accesses_ = 0;
+  bool hasLeftTree_ = false;
+  bool isJustMade_ = true;
   // The list has every bound reactor; only the registered ones are told of changes.
   mutable U32 registered_ = 0;
   mutable NotifieeConst* firstReactor_ = nullptr;

@@ -49,7 +49,7 @@ using BitsOf =
 class ByteQueue {
  public:
   char* data() const { return from_; }
-  std::size_t size() const { return to_ - from_; }
+  std::size_t size() const { return std::size_t(to_ - from_); }
   // Room behind the last byte, up to the limit. What is written there counts once it is added.
   char* end() const { return to_; }
   char* limit() const { return limit_; }
@@ -112,9 +112,9 @@ class ItemReader {
     if (size > left()) throw AttrLogRecordException("a record ends within an item");
     return std::exchange(at_, at_ + size);
   }
-  std::size_t left() const { return end_ - at_; }
+  std::size_t left() const { return std::size_t(end_ - at_); }
   char const* position() const { return at_; }
-  void skipTo(char const* at) { nextBytes(at - at_); }  // never back
+  void skipTo(char const* at) { nextBytes(std::size_t(at - at_)); }  // never back
 
  protected:
   char const* at_;

@@ -50,9 +50,10 @@ namespace Nyx {
 struct StreamBogon {};  // tells the constructor that reads a log from the others
 
 // Refuses a number that is out of bounds before it is narrowed.
-inline U64 within(U64 value, U64 lowest, U64 highest, char const* error) {
+template <class Number>
+Number within(U64 value, U64 lowest, U64 highest, char const* error) {
   if (value < lowest || value > highest) throwRangeException(error);
-  return value;
+  return Number(value);
 }
 
 template <class T>

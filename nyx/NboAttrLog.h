@@ -111,7 +111,7 @@ class Out : public PtrInterface, public ItemWriter {
   }
   void end() {
     put(kEnd);
-    std::size_t const size = at_ - queue_.end();
+    auto const size = std::size_t(at_ - queue_.end());
     if (size > kLongestRecord) throw AttrLogRecordException("a record is too long");
     store(U32(size - 4), queue_.end());
     queue_.add(size);

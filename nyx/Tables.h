@@ -155,8 +155,10 @@ inline constexpr Forms kWrapped{
     [](NyxType const&, void* value, TextReader& from) {
       if constexpr (std::is_same_v<Held, double>)
         *static_cast<T*>(value) = T(from.number());
-      else if constexpr (std::is_integral_v<Held>)
+      else if constexpr (std::is_unsigned_v<Held>)
         *static_cast<T*>(value) = T(from.integer());
+      else if constexpr (std::is_integral_v<Held>)
+        *static_cast<T*>(value) = T(Held(from.integer()));
       else
         *static_cast<T*>(value) = T(Held(from.quoted()));
     },

@@ -48,7 +48,7 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.is(AttrTraits::argument) && a.refersToEntities()) result.references_.push_back(&a);
     if (a.notifies()) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
-      result.indices_.back() = result.size();
+      result.indices_.back() = U32(result.size());
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
       bool const hasAdapters = result.all_.emplace_back(a).hasAdapters;
       if (hasAdapters && a.isCollection()) result.children_.push_back(result.size() - 1);

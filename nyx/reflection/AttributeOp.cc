@@ -67,7 +67,7 @@ void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& inde
   if (collection.kind == AttrKind::array) name = "nyxIndex1";
   if (collection.keyAttribute) name = collection.keyAttribute;
   if (collection.is(AttrTraits::boxed)) {
-    name[0] = std::toupper(name[0]);
+    name[0] = char(std::toupper(name[0]));
     name = std::string(collection.name) + '_' + name;
   }
   GenericIf::throwTypeException(name);
