@@ -14,7 +14,8 @@
 
 namespace Nyx {
 
-// A collection for code that does not know its types. Keys and values are given by their addresses.
+// A collection for code that does not know its types. Keys and values are given by their addresses, so the
+// typed collections do not offer these functions.
 class Collection {
  public:
   struct Element {
@@ -63,7 +64,8 @@ class CollectionIterator {
   Value value() const { return of_->value(*key_); }  // the default once the element is gone
   Element operator*() const { return {*key_, value()}; }
   CollectionIterator& operator++() {
-    if (key_) moveTo(of_->behind(&*key_));
+    Collection const& elements = *of_;
+    if (key_) moveTo(elements.behind(&*key_));
     return *this;
   }
   bool operator==(CollectionIterator const& other) const { return key_ == other.key_; }
@@ -145,11 +147,6 @@ class Map final : public Tree {
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
 
-  void const* find(void const* key) const override { return valueAt(kKind, key); }
-  Element first() const override { return lowest(kKind); }
-  Element from(void const* key) const override { return notBefore(kKind, key); }
-  Element behind(void const* key) const override { return after(kKind, key); }
-
   // For the mutators of the entity that has the collection.
   void insert(K const& key, Value const& value) {
     checkKey(key);
@@ -167,6 +164,11 @@ class Map final : public Tree {
   }
 
  private:
+  void const* find(void const* key) const override { return valueAt(kKind, key); }
+  Element first() const override { return lowest(kKind); }
+  Element from(void const* key) const override { return notBefore(kKind, key); }
+  Element behind(void const* key) const override { return after(kKind, key); }
+
   static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};
 };
 
@@ -186,7 +188,7 @@ class DynArray final : public Collection {
   DynArray() : Collection(0) {}
 
   U32 count() const override { return size() - first_; }
-  U32 size() const { return U32(slots_.size()); }
+  U32 size() const { return U32(slots_.size()); }  // with the slots below the lowest index set
   V value(U8 index) const { return index < slots_.size() ? slots_[index] : V(); }
   Iterator begin() const { return {*this, first()}; }
   Iterator end() const { return {}; }
@@ -206,6 +208,7 @@ class DynArray final : public Collection {
   }
   void touch() { ++stamp_; }
 
+ private:
   void const* find(void const* key) const override {
     U8 const index = *static_cast<U8 const*>(key);
     return index < slots_.size() ? &slots_[index] : nullptr;
@@ -216,7 +219,6 @@ class DynArray final : public Collection {
   }
   Element behind(void const* key) const override { return element(*static_cast<U8 const*>(key) + 1); }
 
- private:
   Element element(U32 index) const {
     static constexpr auto kIndices = [] {
       std::array<U8, 256> all{};

@@ -22,6 +22,16 @@ constexpr bool isCopied =
     std::is_copy_constructible_v<C> || std::is_assignable_v<C&, C const&> || std::is_move_constructible_v<C>;
 static_assert(!isCopied<HashMap<int, int>> && !isCopied<RbTreeMap<int, int>> && !isCopied<DynArray<U8>>);
 
+// Taken for the address of a key, a key would be read beyond its end.
+template <class C>
+constexpr bool takesAddresses = requires(C const& collection, char const* key) {
+  collection.find(key);
+}
+|| requires(C const& collection, char const* key) { collection.from(key); }
+|| requires(C const& collection, char const* key) { collection.behind(key); };
+static_assert(takesAddresses<Collection> && !takesAddresses<HashMap<Name, int>> &&
+              !takesAddresses<RbTreeMap<Name, int>> && !takesAddresses<DynArray<U8>>);
+
 template <class C>
 auto keys(C const& collection) {
   std::vector<typename C::Key> keys;
@@ -89,8 +99,8 @@ TEST(RbTreeMap, FindsWhatAStandardMapFindsAfterAnyChanges) {
     auto const next = expected.lower_bound(other);
     ASSERT_EQ(map.count(), expected.size());
     ASSERT_EQ(map.contains(other), next != expected.end() && next->first == other);
-    ASSERT_EQ(map.from(&other).key ? *static_cast<int const*>(map.from(&other).key) : -1,
-              next == expected.end() ? -1 : next->first);
+    Collection::Element const found = static_cast<Collection const&>(map).from(&other);
+    ASSERT_EQ(found ? *static_cast<int const*>(found.key) : -1, next == expected.end() ? -1 : next->first);
   }
   auto at = map.begin();
   for (auto const& [key, value] : expected) {
