@@ -183,7 +183,10 @@ class Entity : public PtrInterface {
 // compiles on the stack too, where it hears nothing, unless it declares its destructor protected.
 class Entity::NotifieeConst : public PtrInterface {
  public:
-  // An entity of a type that the reactor's hooks do not fit unbinds it, as null does.
+  using Hierarchy = Entity;  // the entities that the reactor fits
+
+  // An entity of a type that the reactor's hooks do not fit unbinds it, as null does. Where the pointer's
+  // type tells so already, the call does not compile.
   virtual void notifierIs(Ptr<PtrInterface const> const& notifier);
   virtual void isRegisteredNotifieeIs(bool registered) const;
   void isWeakReferenceIs(bool weak);
@@ -242,13 +245,27 @@ void Entity::eachStreamAdapter(F&& f, std::size_t most) const {
   for (NotifieeConst* r = firstReactor_; r && r->standsFirst_ && most--;) f(*std::exchange(r, r->next_));
 }
 
+// A pointer that never leads to a T, since neither type derives from the other.
+template <class P, class T>
+concept NeverPointsTo = requires(P const& pointer) {
+  requires !std::is_base_of_v<std::remove_cvref_t<decltype(*pointer)>, T>;
+  requires !std::is_base_of_v<T, std::remove_cvref_t<decltype(*pointer)>>;
+};
+
 // Base of the classes that declare hooks: `T` is the type that they watch, `Base` the one that it derives
 // from. A change is told to the reactors whose class declares the hook or derives from the one that does.
 template <class T, class Base = Entity>
 class ReactorConst : public Base::NotifieeConst {
  public:
   using Notifier = T;
+  using Hierarchy =
+      std::conditional_t<std::is_same_v<Base, Entity>, T, typename Base::NotifieeConst::Hierarchy>;
   T const* notifier() const { return this->template notifierAs<T>(); }
+
+  using Entity::NotifieeConst::notifierIs;
+  template <class P>
+  requires NeverPointsTo<P, Hierarchy>
+  void notifierIs(P const& misfit) = delete;
 
  protected:
   ReactorConst() { this->notifierType_ = &T::nyxType; }

@@ -114,7 +114,7 @@ TEST(Binding, NeedsAnEntityOfTheReactorsHierarchy) {
   Ptr<DedoduvPortConfig> port = new DedoduvPortConfig(DedoduvPortId(1), 0);
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
   auto const reactor = watch<PortReactor>(port);
-  reactor->notifierIs(chip);
+  reactor->notifierIs(Ptr<Entity>(chip));
   EXPECT_EQ(reactor->notifier(), nullptr);
   port->xcvrLaneIs(1);
   EXPECT_EQ(reactor->heard, 0);
@@ -126,6 +126,18 @@ TEST(Binding, NeedsAnEntityOfTheReactorsHierarchy) {
   fabricPort->intfNameIs("Fabric1");
   EXPECT_EQ(reactor->heard, 1);
 }
+
+// A pointer that can never fit would unbind the reactor without a word.
+template <class Reactor, class Pointer>
+constexpr bool isBoundBy = requires(Reactor& reactor, Pointer const& pointer) {
+  reactor.notifierIs(pointer);
+};
+static_assert(isBoundBy<PortReactor, Ptr<DedoduvPortConfig>> && isBoundBy<PortReactor, std::nullptr_t> &&
+              isBoundBy<PortReactor, Ptr<Entity const>> && isBoundBy<PortReactor, Nyx::PtrInterface*> &&
+              isBoundBy<PortReactor, Ptr<DedoduvPortConfigBase>> &&
+              isBoundBy<PortReactor, DedoduvFabricPortConfig const*>);
+static_assert(!isBoundBy<PortReactor, Ptr<DedoduvConfig>> && !isBoundBy<PortReactor, DedoduvConfig const*> &&
+              !isBoundBy<PortReactor, ValidPtr<Hardware::Phy::TscfConfig>>);
 
 TEST(Binding, TellsAnAttributeOnlyToReactorsOfTheTypeThatDeclaresIt) {
   using namespace Hardware::Phy;
