@@ -4,6 +4,7 @@
 #include <sys/single_threaded.h>
 
 #include <compare>
+#include <concepts>
 #include <iosfwd>
 #include <string>
 #include <string_view>
@@ -44,6 +45,13 @@ class Text {
   }
   std::strong_ordering operator<=>(Text const& other) const {
     return std::string_view(*this) <=> std::string_view(other);
+  }
+  // A view converts to a Text, and a Text to a view, so neither would win.
+  bool operator==(std::same_as<std::string_view> auto other) const {
+    return std::string_view(*this) == other;
+  }
+  auto operator<=>(std::same_as<std::string_view> auto other) const {
+    return std::string_view(*this) <=> other;
   }
   U32 hash() const;
 

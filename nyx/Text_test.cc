@@ -87,6 +87,30 @@ TEST(Text, RefusesWhatIsNoValue) {
   }
 }
 
+// ---- Names and strings
+
+template <class A, class B>
+void expectOrder(A const& a, B const& b) {
+  EXPECT_TRUE(a != b && b != a && a < b && b > a) << a << ' ' << b;
+}
+
+template <class T>
+void expectComparisons() {
+  std::string_view const view = "b";
+  EXPECT_TRUE(T("b") == view && view == T("b"));
+  expectOrder(T("a"), view);
+  expectOrder(std::string_view("a"), T("b"));
+  expectOrder(T("a"), "b");
+  expectOrder(T("a"), std::string("b"));
+  expectOrder(T("a"), Name("b"));
+  expectOrder(T("a"), String("b"));
+}
+
+TEST(String, ComparesWithTextsOfAllKinds) {
+  expectComparisons<String>();
+  expectComparisons<Name>();
+}
+
 // ---- All values and enumerations of the model
 
 template <class F>
