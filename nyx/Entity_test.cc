@@ -64,6 +64,17 @@ TEST(Entity, IsMadeFromARecordOfItsArguments) {
   EXPECT_EQ(dynamicCast<DedoduvLedProcConfig>(DedoduvLedProcConfig::nyxType.newEntity(in))->num(), 5u);
 }
 
+TEST(Entity, IsMadeFromARecordWithoutALogWhereReferencesAreNull) {
+  char const record[] = {0, 0, 0, 3, 'p', 'h', 'y', 0, 0, 0,   0,
+                         0, 0, 0, 9,  // refers to what only a log knows
+                         0, 0, 0, 1, 'a', 0,   0,   0, 1, 'b', 4};
+  NboAttrLog::In in(std::begin(record), std::end(record));
+  auto const phy = dynamicCast<Hardware::Phy::TscfConfig>(Hardware::Phy::TscfConfig::nyxType.newEntity(in));
+  EXPECT_EQ(phy->otepDesc(), nullptr);
+  EXPECT_EQ(phy->api(), "a");
+  EXPECT_EQ(phy->lane(), 4);
+}
+
 TEST(Entity, IsMadeOfNoOtherType) {
   NboAttrLog::In nothing(nullptr, nullptr);
   for (Module const* module : kModules)

@@ -10,8 +10,9 @@ U64 Out::entityId(Entity const* entity) const { return log_ ? log_->idOf(entity)
 U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 
 Entity* In::nextEntity(NyxType const& type) {
+  U64 const id = nextEntityId();
   // The copy of an entity that has left the log may come back, so references lead to it on.
-  Entity* const entity = log_ ? log_->knownEntity(nextEntityId()) : nullptr;
+  Entity* const entity = log_ ? log_->knownEntity(id) : nullptr;
   if (entity && !entity->fwkType()->isA(type)) throw AttrLogEntityException("Entity is the wrong type");
   return entity;
 }
