@@ -253,14 +253,15 @@ GenericIf::AttributeIteratorConst GenericIf::from(AttributeId id, Ptr<GenericIf 
 }
 
 NyxAttr const& GenericIf::collection(AttributeId id) const {
-  validObject();
   NyxAttr const& a = attribute(id);
   if (!a.isCollection()) throwOpNotSupportedException(a.name, AttributeOp::count);
   return a;
 }
 
 Collection const& GenericIf::AttributeIteratorConst::elements() const {
-  return collection_->collection(view_->validObject());
+  static RbTreeMap<bool, bool> const none;
+  if (void const* const shown = view_->object()) return collection_->collection(shown);
+  return none;
 }
 
 void GenericIf::AttributeIteratorConst::moveTo(void const* key) {

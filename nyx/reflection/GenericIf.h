@@ -65,7 +65,8 @@ class GenericIf : public Entity::NotifieeConst {
   class List;   // of arguments, each as a view; null is no entity
   class List_;  // the view of a List
 
-  // A place in a collection. It goes on from its key, whatever has changed in the meantime.
+  // A place in a collection. It goes on from its key, whatever has changed in the meantime. A view of nothing
+  // has no elements.
   class AttributeIteratorConst {
    public:
     explicit operator bool() const { return bool(key_); }  // not past the end
@@ -88,7 +89,7 @@ class GenericIf : public Entity::NotifieeConst {
 
   NyxType const* type() const { return &type_; }
   bool isConst() const { return isConst_; }
-  // What is viewed, as an object of that type. A type error when it is none.
+  // What is viewed, as an object of that type. A type error when it is none. A value ends with its view.
   virtual void* voidPtrIs(NyxType const* type) const = 0;
   template <class T>
   T* as() const {

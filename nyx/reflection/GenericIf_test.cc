@@ -399,7 +399,6 @@ TEST(ViewOfNothing, RefusesEveryAttribute) {
   EXPECT_EQ(view->strRep(), "None");
   for (Nyx::AttributeId id : {258u, 999u})
     EXPECT_EQ(errorOf([&] { view->attributeOp({id}); }), typeError("Config"));
-  EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(258); }), typeError("Config"));
   // It still clears a reference.
   Ptr<DedoduvConfig> const other = new DedoduvConfig("other");
   other->resetIs(new Fru::Gpo("gpo"));
@@ -473,14 +472,19 @@ TEST(Iterator, GoesOnFromItsKeyWhateverChanges) {
   EXPECT_EQ(at.value(), nullptr);
 }
 
-TEST(Iterator, GoesNowhereOnceItsViewShowsNothing) {
+TEST(Iterator, GoesNowhereInAViewOfNothing) {
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
   chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);
   Ptr<DedoduvConfig::GenericIf_> const view = new DedoduvConfig::GenericIf_(chip);
-  auto at = view->attributeIteratorConst(view->attributeId("dedoduvPortConfig"));
+  Nyx::AttributeId const ports = view->attributeId("dedoduvPortConfig");
+  auto at = view->attributeIteratorConst(ports);
   view->objIs(nullptr);
-  EXPECT_EQ(errorOf([&] { at.value(); }), typeError("DedoduvConfig"));
-  EXPECT_EQ(errorOf([&] { ++at; }), typeError("DedoduvConfig"));
+  EXPECT_EQ(at.value(), nullptr);
+  EXPECT_FALSE(++at);
+  EXPECT_EQ(keys(view->attributeIteratorConst(ports)), "");
+  EXPECT_EQ(keys(view->attributeIteratorKeyConst(ports, value(DedoduvPortId(1)))), "");
+  EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(ports, {}); }), typeError("portId"));
+  EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(999); }), unknown("DedoduvConfig"));
 }
 
 TEST(Iterator, StandsOnExactlyTheKeyThatItIsGiven) {
