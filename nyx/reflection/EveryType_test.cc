@@ -87,6 +87,17 @@ struct EveryType : testing::Test {
     return view->attributeOp({a.id, id}, index, argument);
   }
 
+  // Whether setting it fails for want of a value at most.
+  bool canBeSet(NyxAttr const& a) {
+    try {
+      op(a, Op::set);
+    } catch (OpNotSupportedException const&) {
+      return false;
+    } catch (Exception const&) {
+    }
+    return true;
+  }
+
   void single(NyxAttr const& a) {
     U32 const accesses = entity->accesses();
     Ptr<GenericIf> const first = op(a, Op::get);
@@ -156,6 +167,7 @@ TEST_F(EveryType, CanBeReadAndChanged) {
     type.eachAttribute([&](NyxAttr const& a) {
       SCOPED_TRACE(type.fullName() + "::" + a.name);
       EXPECT_EQ(view->attributeId(a.name), a.id);
+      EXPECT_EQ(recorded->attribute(a.name)->flags.has(AttrFlags::changeable), canBeSet(a));
       attribute(a);
     });
     ++count;

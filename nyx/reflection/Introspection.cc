@@ -10,6 +10,11 @@ namespace {
 
 constexpr char kHasAttrLogInterface[] = "nyxHasAttrLogInterface";
 
+constexpr AttrFlags halves(U64 flags) { return {U32(flags), U32(flags >> 32)}; }
+constexpr AttrFlags kEnumerator =
+    halves(AttrFlags::all | AttrFlags::declared | AttrFlags::enumerator | AttrFlags::fixed);
+constexpr AttrFlags kFwkKey = halves(AttrFlags::all | AttrFlags::valued);
+
 AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
   bool const isFunction = a.kind == AttrKind::function;
   bool const isConstant = a.kind == AttrKind::constant;
@@ -18,29 +23,30 @@ AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
   bool const notifies = a.notifies() && owner.kind == TypeKind::entity;
   bool const isFixed = isConstant || a.is(AttrTraits::fixed) || (a.is(AttrTraits::argument) && !canChange);
 
-  AttrFlags flags{0x20001, 0x400};
-  if (canChange) flags.low |= 0x2;
-  if (canChange && (owner.kind == TypeKind::value || isAlias)) flags.low |= 0x4;
-  if (a.is(AttrTraits::argument)) flags.low |= 0x8;
-  if (notifies) flags.low |= 0x40, flags.high |= 0x1000000;
-  if (a.isStored()) flags.low |= 0x100;
-  if (a.is(AttrTraits::virtualMutators)) flags.low |= 0x2000;
-  if (!isFunction) flags.low |= 0x200000;
-  if (a.isCollection()) flags.low |= 0x1800000;
-  if (a.refersToEntities()) flags.low |= 0x8000000;
-  if (isConstant) flags.high |= 0x10;
-  if (a.ownsEntities()) flags.high |= 0x10000000;
-  if (isFixed) flags.high |= 0x40000000;
-  return flags;
+  using F = AttrFlags;
+  U64 flags = F::all | F::declared;
+  if (canChange) flags |= F::changeable;
+  if (canChange && (owner.kind == TypeKind::value || isAlias)) flags |= F::assignable;
+  if (a.is(AttrTraits::argument)) flags |= F::argument;
+  if (notifies) flags |= F::notifying;
+  if (a.isStored()) flags |= F::stored;
+  if (a.is(AttrTraits::virtualMutators)) flags |= F::virtualMutators;
+  if (!isFunction) flags |= F::valued;
+  if (a.isCollection()) flags |= F::collection;
+  if (a.refersToEntities()) flags |= F::entities;
+  if (isConstant) flags |= F::constant;
+  if (a.ownsEntities()) flags |= F::owning;
+  if (isFixed) flags |= F::fixed;
+  return halves(flags);
 }
 
 U8 introspectionFlagsOf(NyxAttr const& a) {
-  if (a.kind == AttrKind::function) return 0x8;
+  if (a.kind == AttrKind::function) return AttrRecord::function;
   if (!a.isStored() || a.is(AttrTraits::hidden)) return 0;
-  U8 flags = 0x2;
-  if (a.is(AttrTraits::defaultCollection)) flags |= 0x1;
-  if (a.kind == AttrKind::array) flags |= 0x10;
-  if (a.keyAttribute) flags |= 0x20;
+  U8 flags = AttrRecord::member;
+  if (a.is(AttrTraits::defaultCollection)) flags |= AttrRecord::defaultCollection;
+  if (a.kind == AttrKind::array) flags |= AttrRecord::array;
+  if (a.keyAttribute) flags |= AttrRecord::keyedByElement;
   return flags;
 }
 
@@ -98,11 +104,11 @@ TypeRecord& IntrospectionReactor::record(NyxType const& type) {
     for (AttrRecord& copy : attributes) copy.owner = &type;
   }
   for (AttributeId i = 0; i < type.enumerators.size(); ++i)
-    attributes.push_back({&type, type.enumerators[i], i, &type, {0x20001, 0x40200400}, 0});
+    attributes.push_back({&type, type.enumerators[i], i, &type, kEnumerator, 0});
   if (type.kind == TypeKind::entity && &type != &Entity::nyxType)
     attributes.push_back(recordOf(*Entity::nyxType.attribute(kHasAttrLogInterface), type));
   for (NyxAttr const& a : type.attributes) attributes.push_back(recordOf(a, type));
-  if (type.keyType) attributes.push_back({&type, "fwkKey", 0, type.keyType, {0x200001, 0x400}, 0});
+  if (type.keyType) attributes.push_back({&type, "fwkKey", 0, type.keyType, kFwkKey, 0});
 
   if (type.kind == TypeKind::value) recorded.valueAttribute = recorded.attribute("value");
   for (NyxAttr const& a : type.attributes)

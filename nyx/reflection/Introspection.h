@@ -11,17 +11,46 @@
 
 namespace Nyx {
 
+// What an attribute is like, as bits in two halves.
 struct AttrFlags {
+  enum Flag : U64 {
+    all = 0x400'00000001,            // every attribute has it
+    changeable = 0x2,                // can be set, or have elements set, in an object that exists
+    assignable = 0x4,                // changeable, and a field of a value or an alias
+    argument = 0x8,                  // given to the constructor
+    notifying = 0x1000000'00000040,  // reactors and peers are told of its changes
+    stored = 0x100,                  // lies in the object, is not computed
+    virtualMutators = 0x2000,        // or a virtual function
+    declared = 0x20000,              // every one but `fwkKey`
+    valued = 0x200000,               // no enumerator and no function
+    collection = 0x1800000,
+    entities = 0x8000000,      // refers to entities or owns them
+    constant = 0x10'00000000,  // the same in every object
+    enumerator = 0x200000'00000000,
+    owning = 0x10000000'00000000,  // owns entities
+    fixed = 0x40000000'00000000,   // never changes in an object that exists
+  };
+  bool has(Flag flag) const { return (U64(high) << 32 | low) & flag; }
+  bool operator==(AttrFlags const&) const = default;
+
   U32 low;
   U32 high;
-  bool operator==(AttrFlags const&) const = default;
 };
 
 struct AttrRecord {
+  // Bits of introspectionFlags. Constants, enumerators and what is computed have none.
+  enum IntrospectionFlag : U8 {
+    defaultCollection = 0x1,  // stands for the whole entity
+    member = 0x2,             // lies in the object, and is printed with it
+    function = 0x8,
+    array = 0x10,
+    keyedByElement = 0x20,  // a collection whose elements hold their own keys
+  };
+
   NyxType const* owner;  // a derived type owns copies of its base's attributes
   char const* name;
   AttributeId id;
-  NyxType const* type;
+  NyxType const* type;  // of the value or element; what a function returns
   AttrFlags flags;
   U8 introspectionFlags;
   NyxType const* keyType = nullptr;     // of a collection
