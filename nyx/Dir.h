@@ -31,6 +31,7 @@ class Dir : public Entity {
   // In the order in which they came. There may be several of one type and name.
   std::list<Ptr<Entity>> const& entities() const { return entities_; }
   bool has(Entity const& entity) const { return places_.contains(&entity); }
+  // The first of that name and type; null when there is none.
   template <class T>
   Ptr<T> entity(Name const& name) const {
     for (auto [at, end] = byName_.equal_range(name); at != end; ++at)

@@ -8,24 +8,29 @@
 //   x()                      reads it. A collection is walked: for (auto [key, element] : entity->x()).
 //                            It has a count() too.
 //   x(key)                   reads an element; null or the type's default value when there is none, which
-//                            x().contains(key) tells apart
+//                            x().contains(key) tells apart. An array has 0 wherever nothing was set.
 //   xIs(value)               changes it
 //   xIs(key, value)          adds or changes an element. One that holds its own key is given alone.
 //   xIs(key, arguments...)   makes an owned entity, or returns the one that is there
 //   xInc(step), xDec(step)   count up and down, and return the new number
 //   xDel(key), xDelAll()     remove elements; an owned entity then lives on while a Ptr holds it
-//   newX(...)                adds as xIs does, but nobody hears of it, peers neither, until xNotify(key)
+//   newX(...)                adds an element, in place of the one that has its key, with all that this holds.
+//                            Nobody hears of it, peers neither, until xNotify(key).
 //
 // Under a key that is there, xIs(key, arguments...) gives the owned entity the new values of those arguments
 // that can change, and refuses any other difference with a NameInUseException. A single owned entity has no
 // key: another one takes its place when an argument differs.
 //
+// Some values hold their own keys. The default that x(key) reads for a missing one holds the default key, not
+// the one asked for: to add an element, make the value with its key.
+//
 // ---- Reactors
 //
-// Derive from T::Notifiee, or from T::NotifieeConst if reading the notifier() is enough, and override
+// Derive from T::Notifiee, or from T::NotifieeConst if reading the notifier() is enough, hold the reactor by
+// a Ptr, and call its notifierIs(entity) and isRegisteredNotifieeIs(true). Override
 //
 //   onX()      for a change of x, where a single owned entity comes or goes
-//   onX(key)   for an element that has come, changed or gone: x(key) tells which
+//   onX(key)   for an element that has come, changed or gone: x().contains(key) tells whether it is there
 //
 // The function that makes a change calls them before it returns. Setting what is there already is no change.
 // A new reactor hears of what changes from then on; what its entity holds already, it has to look at itself.

@@ -116,7 +116,8 @@ String8 valueToStrep(P const& entity) {
   return entity ? entity->fullName() : "None";
 }
 
-// Null for a text that leads nowhere.
+// Null for a text that leads nowhere, a range error for one that leads only to entities of other types. Who
+// waits for one of several roots that share a name asks its directory: dir->entity<T>(name).
 template <EntityPtr P>
 P strepToValue(String8 const& text, P* = nullptr) {
   Reference<typename P::element_type> entity;

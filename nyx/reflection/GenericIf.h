@@ -198,9 +198,10 @@ class GenericIfPtrInterface : public GenericIf {
 // A view of an entity. Derive from an entity type's view to be told of the entity's changes.
 class GenericIfEntity : public GenericIfPtrInterface {
  public:
+  // Shows no more than what all entities have, of which nothing changes.
   explicit GenericIfEntity(Ptr<Entity> const& entity, bool isConst = false, bool hears = true)
       : GenericIfEntity(Entity::nyxType, entity, isConst, hears) {}
-  // For clients that do not know the type: shows the entity as one of it.
+  // For clients that do not know the type: shows the entity as one of it. Its own fwkType() shows everything.
   GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst = false, bool hears = true);
 
   Entity* obj() const { return static_cast<Entity*>(GenericIfPtrInterface::obj()); }
