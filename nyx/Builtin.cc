@@ -1,4 +1,4 @@
-// The builtin types, and references to entities as values.
+// What the tables say of the builtin types, and of the classes that all others derive from.
 #include <charconv>
 
 #include "nyx/Dir.h"

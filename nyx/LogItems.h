@@ -73,7 +73,7 @@ class ItemWriter {
   void put(T value) {
     store(std::bit_cast<BitsOf<T>>(value), next(sizeof value));
   }
-  void put(Text const& text) {
+  void put(CountedString const& text) {
     put(U32(text.size()));
     putBytes(text);
   }
@@ -104,7 +104,7 @@ class ItemReader {
       return std::bit_cast<T>(bits);
   }
   template <class T>
-  requires std::is_base_of_v<Text, T> T next() {
+  requires std::is_base_of_v<CountedString, T> T next() {
     U32 const size = next<U32>();
     return std::string_view(nextBytes(size), size);
   }

@@ -6,7 +6,7 @@
 
 namespace Nyx {
 
-Text::Text(std::string_view text) {
+CountedString::CountedString(std::string_view text) {
   if (text.empty()) return;
   shared_ = new (::operator new(sizeof(Shared) + text.size() + 1)) Shared{{}, text.size()};
   std::memcpy(shared_->characters(), text.data(), text.size());
@@ -18,16 +18,16 @@ static std::string_view characters(char const* text) {
   if (!text) throwNullPtr();
   return text;
 }
-Text::Text(char const* text) : Text(characters(text)) {}
+CountedString::CountedString(char const* text) : CountedString(characters(text)) {}
 
-void Text::release() { ::operator delete(shared_); }
+void CountedString::release() { ::operator delete(shared_); }
 
-U32 Text::hash() const {  // FNV-1a: the same in every process
+U32 CountedString::hash() const {  // FNV-1a: the same in every process
   U32 hash = 2166136261;
   for (char c : std::string_view(*this)) hash = (hash ^ U8(c)) * 16777619;
   return hash;
 }
 
-std::ostream& operator<<(std::ostream& to, Text const& text) { return to << std::string_view(text); }
+std::ostream& operator<<(std::ostream& to, CountedString const& text) { return to << std::string_view(text); }
 
 }  // namespace Nyx

@@ -13,21 +13,21 @@
 
 namespace Nyx {
 
-class Text {
+class CountedString {
  public:
-  constexpr Text() = default;
-  Text(std::string_view text);
-  Text(char const* text);  // null is an error
-  Text(std::nullptr_t) = delete;
-  Text(std::string const& text) : Text(std::string_view(text)) {}
-  Text(Text const& other) : shared_(other.shared_) {
+  constexpr CountedString() = default;
+  CountedString(std::string_view text);
+  CountedString(char const* text);  // null is an error
+  CountedString(std::nullptr_t) = delete;
+  CountedString(std::string const& text) : CountedString(std::string_view(text)) {}
+  CountedString(CountedString const& other) : shared_(other.shared_) {
     if (shared_) shared_->references.inc(hasThreads());
   }
-  Text(Text&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
-  ~Text() {
+  CountedString(CountedString&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
+  ~CountedString() {
     if (shared_ && shared_->references.dec(hasThreads()) == 0) release();
   }
-  Text& operator=(Text other) noexcept {
+  CountedString& operator=(CountedString other) noexcept {
     std::swap(shared_, other.shared_);
     return *this;
   }
@@ -40,13 +40,13 @@ class Text {
   operator std::string_view() const { return {data(), size()}; }
   std::string str() const { return {data(), size()}; }
 
-  bool operator==(Text const& other) const {
+  bool operator==(CountedString const& other) const {
     return shared_ == other.shared_ || std::string_view(*this) == std::string_view(other);
   }
-  std::strong_ordering operator<=>(Text const& other) const {
+  std::strong_ordering operator<=>(CountedString const& other) const {
     return std::string_view(*this) <=> std::string_view(other);
   }
-  // A view converts to a Text, and a Text to a view, so neither would win.
+  // A view and a string convert to one another, so without these neither conversion would win.
   bool operator==(std::same_as<std::string_view> auto other) const {
     return std::string_view(*this) == other;
   }
@@ -67,18 +67,18 @@ class Text {
   Shared* shared_ = nullptr;  // null for the empty text
 };
 
-std::ostream& operator<<(std::ostream&, Text const&);
+std::ostream& operator<<(std::ostream&, CountedString const&);
 
 // Names and strings are two types: neither passes for the other in generic access.
-class String8 : public Text {
+class String8 : public CountedString {
  public:
   using IteratorConst = char const*;
-  using Text::Text;
+  using CountedString::CountedString;
 };
 
-class Name : public Text {
+class Name : public CountedString {
  public:
-  using Text::Text;
+  using CountedString::CountedString;
   static NyxType const* _fwkType();
 };
 

@@ -81,7 +81,7 @@ String8 valueToStrep(T const& value) {
 }
 
 template <class T>
-concept ValueClass = Printable<T> && std::is_class_v<T> && !std::is_base_of_v<Text, T>;
+concept ValueClass = Printable<T> && std::is_class_v<T> && !std::is_base_of_v<CountedString, T>;
 
 template <ValueClass T>
 std::ostream& operator<<(std::ostream& to, T const& value) {
