@@ -56,6 +56,19 @@ bool isHashed(Type const& type) {
   return type.kind == Type::Kind::value ? hash && isWholeNumber(*hash->type) : type.name != "double";
 }
 
+// What a type declares beside itself, as C++ does with enumerators.
+std::vector<std::string> namesBeside(Type const& type) {
+  std::vector<std::string> names = type.enumerators;
+  if (type.kind == Type::Kind::enumeration) names.push_back(type.name + "Instance");
+  if (type.factory) names.push_back(uncapitalized(type.name) + "Factory");
+  return names;
+}
+
+// Where that is: "Hardware::Diradu::", say.
+std::string scopeOf(Type const& type) {
+  return type.qualifiedName.substr(0, type.qualifiedName.size() - type.name.size());
+}
+
 // The names that a member takes in its C++ class.
 std::vector<std::string> namesInClass(Member const& m) {
   bool const isCollection = m.isCollection(),
@@ -76,6 +89,10 @@ std::vector<std::string> namesInClass(Member const& m) {
   std::vector<std::string> names;
   for (auto const& name : all)
     if (name.has) names.push_back(m.name + name.end);
+  if (isCollection) {
+    names.push_back("new" + capitalized(m.name));
+    names.push_back(capitalized(m.name) + "Collection");
+  }
   return names;
 }
 
@@ -118,15 +135,12 @@ class Checker {
       if (!names_.add(*type))
         fail(*type, type->line,
              "there is a type '" + type->qualifiedName + "' already, expected another name");
-      // As in C++, enumerators stand beside their enumeration.
-      std::string const scope = type->enclosing ? type->enclosing->qualifiedName : type->nameSpace;
-      for (std::string const& enumerator : type->enumerators) {
-        checkWord(*type, type->line, enumerator);
-        auto const [known, isNew] = enumerations_.emplace(scope + "::" + enumerator, type.get());
+      for (std::string const& name : namesBeside(*type)) {
+        checkWord(*type, type->line, name);
+        auto const [known, isNew] = besideTypes_.emplace(scopeOf(*type) + name, type.get());
         if (!isNew)
           fail(*type, type->line,
-               "'" + enumerator + "' is an enumerator of " + known->second->name +
-                   " already, expected another name");
+               "'" + name + "' belongs to " + known->second->name + " already, expected another name");
       }
     }
   }
@@ -136,13 +150,14 @@ class Checker {
     if (!std::isupper(type.name[0]))
       fail(type, type.line, problem + "no name of a type, expected a capital letter first");
     if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
-    auto const enumeration = enumerations_.find(type.nameSpace + "::" + type.name);
-    if (!type.enclosing && enumeration != enumerations_.end())
-      fail(type, type.line, problem + "an enumerator of " + enumeration->second->name + " already" + end);
     if (type.enclosing && type.enclosing->name == type.name)
       fail(type, type.line, problem + "the name of its class" + end);
     std::istringstream nameSpaces(type.nameSpace);
     for (std::string word; std::getline(nameSpaces, word, ':');) checkWord(type, type.line, word);
+    for (std::string const& name : namesBeside(type))
+      if (names_.find(name, type.enclosing ? *type.enclosing : type) ||
+          names_.isNameSpace(scopeOf(type) + name))
+        fail(type, type.line, "'" + name + "' is a type or a namespace already" + end);
   }
 
   static void checkWord(Type const& type, int line, std::string const& name) {
@@ -169,6 +184,7 @@ class Checker {
       if (type.base->kind == Type::Kind::builtin) {
         type.kind = Type::Kind::wrapper;
         type.wrapped = std::exchange(type.base, {});
+        type.ordered |= type.wrapped->name == "double";  // measures are compared, keys or not
         addValue(type);
       }
     } else if (type.kind == Type::Kind::entity) {
@@ -215,7 +231,12 @@ class Checker {
   // Members.
 
   void resolveMembers(Type& type) {
-    if (!type.key.text.empty()) resolve(type.key, type);
+    if (!type.key.text.empty()) {
+      resolve(type.key, type);
+      if (!type.key->isValue())
+        fail(type, type.key.line,
+             "'" + type.key.text + "' is no value, expected one as the key of " + type.name);
+    }
     for (Member& member : type.members) {
       member.owner = &type;
       resolve(member.type, type);
@@ -226,19 +247,35 @@ class Checker {
 
   void checkMemberNames(Type const& type) {
     std::map<std::string, Type const*> owners;
+    auto const failTaken = [&](std::string const& name, int line) {
+      fail(type, line,
+           "'" + name + "' is a member of " + owners.at(name)->name + " already, expected another name");
+    };
     for (Type const* level : lineage(type)) {
-      auto take = [&](std::string const& name, int line) {
-        auto const [known, isNew] = owners.emplace(name, level);
-        if (!isNew && level == &type)
-          fail(type, line,
-               "'" + name + "' is a member of " + known->second->name + " already, expected another name");
+      auto const take = [&](std::string const& name, int line) {
+        if (!owners.emplace(name, level).second && level == &type) failTaken(name, line);
       };
-      for (Type const* enumeration : level->nested)
+      if (level->kind == Type::Kind::wrapper) take("hash", level->line);
+      for (Type const* enumeration : level->nested) {
+        take(enumeration->name, enumeration->line);
         for (std::string const& enumerator : enumeration->enumerators) take(enumerator, enumeration->line);
+      }
       for (Member const& member : level->members)
         for (std::string const& name : namesInClass(member)) take(name, member.line);
     }
-    for (Member const& member : type.members) checkMemberName(type, member);
+    // In the class, such a name would no longer mean the type.
+    auto const checkHidden = [&](TypeName const& used) {
+      if (!used || used->enclosing == &type) return;
+      std::string const name = cppName(*used, type);
+      std::string const firstWord = name.substr(0, name.find("::"));
+      if (owners.count(firstWord)) failTaken(firstWord, used.line);
+    };
+    for (Member const& member : type.members) {
+      checkMemberName(type, member);
+      checkHidden(member.type);
+      checkHidden(member.key);
+      for (Parameter const& parameter : member.parameters) checkHidden(parameter.type);
+    }
   }
 
   static void checkMemberName(Type const& type, Member const& member) {
@@ -285,6 +322,7 @@ class Checker {
   void checkMember(Type const& type, Member& member) {
     checkMemberType(type, member);
     if (!member.keyName.empty()) findKey(type, member);
+    if (member.boxed) checkBoxed(type, member);
     if (member.key) checkKeyType(type, member);
     auto const& members = type.members;
     if (member.defaultCollection &&
@@ -298,6 +336,10 @@ class Checker {
       if (member.type->kind != Type::Kind::entity)
         fail(type, member.type.line,
              "'" + member.type.text + "' is no entity, expected one for " + member.name);
+      if (member.ownsEntities() && !member.type->file)
+        fail(type, member.type.line,
+             "'" + member.type.text + "' can only be referred to, expected a type of a model file for " +
+                 member.name);
       return;
     }
     bool const isVoidFunction = member.kind == Kind::func && member.type->name == "void";
@@ -344,8 +386,21 @@ class Checker {
                  ", expected the first constructor argument of " + element.name +
                  (element.named ? " after its name" : ""));
     }
+    if (element.isEntity() && key->isChangeable())
+      fail(type, collection.line,
+           "'" + collection.keyName + "' may change, expected what never does as the key of " +
+               collection.name);
     collection.keyMember = key;
     collection.key = key->type;
+  }
+
+  // A present one would not get the new values.
+  static void checkBoxed(Type const& type, Member const& children) {
+    for (Member const* argument : children.type->constructorArguments)
+      if (argument->settable)
+        fail(type, children.line,
+             "'" + argument->name + "' may change, expected constructor arguments that never do for boxed " +
+                 children.name);
   }
 
   void checkKeyType(Type const& type, Member const& collection) {
@@ -458,7 +513,7 @@ class Checker {
   std::set<File const*> defined_;
   std::vector<File const*> filesBeingDefined_;
   std::vector<Type const*> beingDefined_;
-  std::map<std::string, Type const*> enumerations_;  // by enumerator, with its scope
+  std::map<std::string, Type const*> besideTypes_;  // by what they declare there, with its scope
 };
 
 }  // namespace

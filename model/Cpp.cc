@@ -30,8 +30,7 @@ bool isPassedByValue(Type const& type) {
 }
 
 std::string cppEnumerator(Type const& type, std::string const& name, Type const& user) {
-  if (type.enclosing) return (type.enclosing == &user ? "" : cppName(*type.enclosing, user) + "::") + name;
-  return (type.nameSpace == user.nameSpace ? "" : type.nameSpace + "::") + name;
+  return cppName(type, user) + "::" + name;
 }
 
 // Reads a member of the user itself from its field, all others through their getters.
@@ -50,6 +49,13 @@ std::string cppMember(Operand const& operand, Type const& user) {
   return text;
 }
 
+// A whole number that no integer of C++ holds is one with a fraction there.
+std::string cppNumber(std::string const& text) {
+  long double const size = std::abs(std::strtold(text.c_str(), nullptr));
+  if (size <= INT64_MAX || text.find('.') != text.npos) return text;
+  return text + (size <= UINT64_MAX ? "u" : ".0");
+}
+
 std::string cppOperand(Operand const& operand, Type const& user) {
   switch (operand.kind) {
     case Operand::Kind::infinity:
@@ -59,7 +65,7 @@ std::string cppOperand(Operand const& operand, Type const& user) {
     case Operand::Kind::member:
       return cppMember(operand, user);
     case Operand::Kind::number:
-      return operand.text + (std::abs(std::strtold(operand.text.c_str(), nullptr)) > INT64_MAX ? "u" : "");
+      return cppNumber(operand.text);
     default:
       return operand.text;
   }

@@ -131,7 +131,7 @@ std::string valueDeclaration(Type const& type) {
                          : type.constructorArguments.empty() ? ""
                                                              : filled(kConstructor, words);
   words["hash"] = isWrapper && type.ordered && !isDouble ? kHash : "";
-  words["comparison"] = filled(type.ordered || isDouble ? kOrdered : kEqual, words);
+  words["comparison"] = filled(type.ordered ? kOrdered : kEqual, words);
   return filled(kValue, words);
 }
 

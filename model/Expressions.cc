@@ -151,12 +151,16 @@ class ExpressionChecker {
   void checkConstant(Expression& value, Type const& type) {
     if (value.empty()) return;
     Operand& operand = value.front();
-    resolve(operand, type);
+    if (!resolveEnumerator(operand, type)) resolve(operand, type);
     bool const isConstant =
         operand.kind != Operand::Kind::member ||
         (operand.path.size() == 1 && operand.path.front()->kind == Member::Kind::constant);
     if (value.size() > 1 || !isConstant)
       fail(operand.line, "'" + value.back().text + "' makes this a formula, expected a single constant");
+    checkFits(operand, type);
+  }
+
+  void checkFits(Operand const& operand, Type const& type) const {
     if (!fits(operand, type))
       fail(operand.line, operand.text + " does not fit " + type.name + ", expected " + whatFits(type));
   }
@@ -165,13 +169,15 @@ class ExpressionChecker {
     for (Operand& operand : member.value) {
       resolve(operand, *member.type);
       bool const isMember = operand.kind == Operand::Kind::member;
+      if (!isMember && member.value.size() == 1 && member.type->kind != Type::Kind::wrapper)
+        return checkFits(operand, *member.type);
       if (member.fixed && isMember && mayChange(*operand.path.front()))
         fail(operand.line, "'" + operand.text + "' may change, expected what never does for " + member.name);
       Type const& type = isMember ? *operand.path.back()->type : *member.type;
-      bool const isSame =
-          member.value.size() == 1 && (isMember ? &type == member.type.type : fits(operand, type));
-      bool const isArithmetic = isNumber(*member.type) && isNumber(type) &&
-                                operand.kind != Operand::Kind::boolean && operand.kind != Operand::Kind::text;
+      bool const isSame = isMember && member.value.size() == 1 && &type == member.type.type;
+      bool const isNumeral = operand.kind == Operand::Kind::number ||
+                             (operand.kind == Operand::Kind::infinity && type.name == "double");
+      bool const isArithmetic = isNumber(*member.type) && isNumber(type) && (isMember || isNumeral);
       if (!isSame && !isArithmetic)
         fail(operand.line, "'" + operand.text + "' cannot be part of " + member.name + ", expected " +
                                (isNumber(*member.type) ? "numbers" : "a single " + member.type->name));
@@ -193,20 +199,25 @@ class ExpressionChecker {
            "'" + target.text + "' never changes, expected a changeable member for a settable alias");
   }
 
+  static bool resolveEnumerator(Operand& operand, Type const& expected) {
+    auto const& enumerators = expected.enumerators;
+    if (operand.kind != Operand::Kind::member ||
+        !std::count(enumerators.begin(), enumerators.end(), operand.text))
+      return false;
+    operand.kind = Operand::Kind::enumerator;
+    operand.enumeration = &expected;
+    return true;
+  }
+
   // Finds what a name means: a member that stands above, or an enumerator or constant of the type expected
   // here.
   void resolve(Operand& operand, Type const& expected) {
     if (operand.kind != Operand::Kind::member) return;
-    auto const& enumerators = expected.enumerators;
     std::istringstream words(operand.text);
     std::string word;
     std::getline(words, word, '.');
     Member const* member = memberAbove(word);
-    if (!member && std::count(enumerators.begin(), enumerators.end(), operand.text)) {
-      operand.kind = Operand::Kind::enumerator;
-      operand.enumeration = &expected;
-      return;
-    }
+    if (!member && resolveEnumerator(operand, expected)) return;
     if (!member) member = constantOf(expected, word);
     if (!member) fail(operand.line, "'" + word + "' is unknown here, expected " + whatCanBeNamed(expected));
     operand.path.push_back(member);

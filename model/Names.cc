@@ -55,6 +55,8 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   addFunctions(entity, {"parent", "parentAttrId", "parentAttr", "keyInParent", "fullName", "attributeString",
                         "version", "accesses", "eachStreamAdapter", "hasLeftTree", "isJustMade", "eachChild",
                         "zeroReferences", "notificationException", "handleParent", "read", "set", "add"});
+  // Types that an entity's class finds before those of the model.
+  addFunctions(entity, {"Entity", "PtrInterface", "NotifieeConst", "Notifiee", "Hook", "KeyHook"});
 }
 
 bool Names::add(Type const& type) {

@@ -115,9 +115,17 @@ class Parser {
     return name;
   }
 
+  // Where the type is missing, the name behind it must not pass for one.
   TypeName typeName() {
-    int const line = next().line;
-    return {qualifiedWord("a type"), line};
+    constexpr char expected[] = "a type, such as U32, bool or String";
+    size_t const first = position_;
+    std::string const name = qualifiedWord(expected);
+    std::string const& type = last().text;
+    if (!std::isupper(type[0]) && type != "bool" && type != "double" && type != "void") {
+      position_ = first;
+      failExpecting(expected);
+    }
+    return {name, tokens_[first].line};
   }
 
   // Declarations.
@@ -236,7 +244,7 @@ class Parser {
     MemberRule const& rule = memberRule(owner.kind, member);
     member.kind = rule.kind;
     ++position_;
-    modifiers(member);
+    modifiers(owner, member);
     declarator(member, rule.form);
     if (isCollection(rule)) {
       member.tree = accept("tree");
@@ -264,9 +272,9 @@ class Parser {
                                                 : expected + "enum or '}'");
   }
 
-  void modifiers(Member& member) {
+  void modifiers(Type const& owner, Member& member) {
     if (member.kind == Kind::arg || member.kind == Kind::alias) member.settable = accept("settable");
-    if (member.kind == Kind::arg) member.isReference = accept("ref");
+    if (member.kind == Kind::arg && owner.isEntity() && !member.settable) member.isReference = accept("ref");
     if (member.kind == Kind::ref || member.isReference) member.isConst = accept("const");
     if (member.kind == Kind::derived) member.fixed = accept("fixed");
   }
