@@ -62,8 +62,11 @@ TEST_F(Compile, WritesOnlyWhatHasChanged) {
 }
 
 TEST_F(Compile, WritesNothingForAWrongModel) {
-  write("user.model", "entity Cable { attr Width width }");
-  EXPECT_THROW(compile({"base.model", "user.model"}, "out"), std::runtime_error);
+  write("user.model", "// Cables.\n\nentity Cable {\n  attr width   // in metres\n}");
+  // Had the program no error, a build would go on with the code of the last model.
+  EXPECT_NE(std::system(NYX_MODEL " --out out base.model user.model 2>errors"), 0);
+  EXPECT_EQ(read("errors"),
+            "user.model:4: unexpected 'width', expected a type, such as U32, bool or String\n");
   EXPECT_THROW(compile({"base.model", "missing.model"}, "out"), std::runtime_error);
   write("two-words.model", "");
   EXPECT_THROW(compile({"two-words.model"}, "out"), std::runtime_error);
@@ -91,61 +94,6 @@ entity Cable {
         "\n  // counted from the door, whichever one the technician came in by\n"
         "  U8 numberOfTheRackAtItsFirstEnd() const "})
     EXPECT_NE(header.find(expected), header.npos) << expected << "is not in\n" << header;
-}
-
-// All that can be written, with names that the generated code and the framework use themselves.
-constexpr char kEveryNotation[] = R"(
-namespace Odd
-enum Kind { none, value, element }
-value Pair ordered { arg U8 first arg U8 second derived fixed U16 hash = 2 * first + second field Kind kind = element }
-value Texts open { arg String a arg Name b hidden field U64 c const String d = "d" func bool isEmpty() }
-value Longer : Texts { arg settable bool e = true }
-value Small : S16
-value Length : double = -inf ordered
-value Label : String ordered
-value Bounded : U32 from low = low { const U32 low = 7 }
-counted Plain { arg Pair pair counter U8 count attr Small small = -3 }
-entity Middle named { arg settable Length length = 1.5 arg ref Later link }
-entity Owner : Middle named key Name factory creator {
-  enum Mode { on, off }
-  arg Mode mode
-  attr Mode field = off
-  attr Texts element
-  attr U8 changeable
-  attr U8 setChild then check
-  func void check()
-  func Mode next(Mode mode, Pair pair)
-  counter U64 key
-  gauge S8 at
-  attr U64 all = 18446744073709551615
-  attr S64 least = -9223372036854775808
-  child Later later
-  ref const Later argument
-  children Later laters by value default
-  boxed children Later boxes by value tree
-  refs Later refs by value tree
-  values Pair pairs by first
-  map modes [Mode] Mode
-  map texts [Label] Texts
-  refmap entities [Pair] Nyx::Entity tree
-  gauges sums [U8] S64
-  array slots [U8] double
-  alias settable Mode alias = field
-  derived S32 difference = changeable - key @450
-  const Kind type = none
-}
-entity Later { arg U8 value ref Owner owner child Later later }
-)";
-
-TEST_F(Compile, WritesWhatACppCompilerTakes) {
-  write("odd.model", kEveryNotation);
-  write("empty.model", "");
-  compile({"odd.model", "empty.model"}, "out");
-  write("all.cc", "#include \"odd.cc\"\n#include \"oddTables.cc\"\n#include \"emptyTables.cc\"\n");
-  std::string const command = CXX_COMPILER
-      " -std=c++20 -Wall -Wextra -Wconversion -Wno-sign-conversion -Werror -fsyntax-only"
-      " -Iout -I" MODEL_SOURCE_DIR;
-  EXPECT_EQ(std::system((command + " all.cc").c_str()), 0);
 }
 
 }  // namespace

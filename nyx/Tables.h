@@ -153,14 +153,13 @@ inline constexpr Forms kWrapped{
       typeOf<Held>().operations.print(typeOf<Held>(), &held, to);
     },
     [](NyxType const&, void* value, TextReader& from) {
-      if constexpr (std::is_same_v<Held, double>)
-        *static_cast<T*>(value) = T(from.number());
-      else if constexpr (std::is_unsigned_v<Held>)
+      if constexpr (std::is_unsigned_v<Held> && !std::is_same_v<Held, bool>) {
         *static_cast<T*>(value) = T(from.integer());
-      else if constexpr (std::is_integral_v<Held>)
-        *static_cast<T*>(value) = T(Held(from.integer()));
-      else
-        *static_cast<T*>(value) = T(Held(from.quoted()));
+      } else {
+        Held held{};
+        typeOf<Held>().operations.parse(typeOf<Held>(), &held, from);
+        *static_cast<T*>(value) = T(held);
+      }
     },
     [](NyxType const&, void const* value, NboAttrLog::Out& to) {
       to.put(static_cast<T const*>(value)->value());

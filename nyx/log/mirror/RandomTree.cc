@@ -65,6 +65,7 @@ Cast::Cast(Random& random) : seed_(random.seed()), most_(random.of(std::vector{1
 }
 
 void Cast::addOwners(NyxType const& type, Random& random) {
+  if (!visited_.insert(&type).second) return;  // it owns others like itself
   type.eachAttribute([&](NyxAttr const& a) {
     if (a.ownsEntities()) return addOwners(a.type, random);
     if (!a.isStored() || !a.refersToEntities() || random.oneIn(2)) return;
@@ -74,6 +75,7 @@ void Cast::addOwners(NyxType const& type, Random& random) {
     NyxType const* const owner = random.of(owners);
     if (std::find(roots_.begin(), roots_.end(), owner) == roots_.end()) roots_.push_back(owner);
   });
+  visited_.erase(&type);
 }
 
 std::vector<NyxAttr const*> const& Cast::attributes(NyxType const& type) {

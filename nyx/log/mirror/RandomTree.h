@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 
 #include "nyx/Entity.h"
 
@@ -57,6 +58,7 @@ class Cast {
   void addOwners(NyxType const& type, Random& random);
 
   std::vector<NyxType const*> roots_;
+  std::set<NyxType const*> visited_;  // on the way down from a root
   std::map<NyxType const*, std::vector<NyxAttr const*>> attributes_;
   U64 const seed_;
   std::size_t const most_;  // attributes of a type

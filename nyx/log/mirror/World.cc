@@ -74,8 +74,29 @@ class World::Reaction : public Entity::NotifieeConst {
   int answers_ = 3;
 };
 
-// Children that are never compared have to be made anew on another log.
-static bool isMadeAnew(NyxAttr const& owning) { return owning.is(AttrTraits::boxed); }
+// Children that are never compared have to be made anew on another log, with all below them and all whose
+// constructors take one of these.
+static bool isMadeAnew(Entity& entity) {
+  Entity* const parent = entity.parent();
+  bool result = parent && (entity.parentAttr()->is(AttrTraits::boxed) || isMadeAnew(*parent));
+  entity.fwkType()->eachArgument([&](NyxAttr const& a) {
+    Entity* const to = a.refersToEntities() ? entityAt(a.field(&entity)).get() : nullptr;
+    result |= to && isMadeAnew(*to);
+  });
+  return result;
+}
+
+static bool refersToMadeAnew(Entity& entity) {
+  bool result = false;
+  auto const look = [&](Ptr<Entity> const& to) { result |= to && isMadeAnew(*to); };
+  entity.fwkType()->eachAttribute([&](NyxAttr const& a) {
+    if (!a.refersToEntities()) return;
+    if (!a.isCollection()) return look(entityAt(a.field(&entity)));
+    Collection const& all = a.collection(&entity);
+    for (auto at = all.first(); at; at = all.behind(at.key)) look(entityAt(at.value));
+  });
+  return result;
+}
 
 // Notes what it hears of.
 class World::Listener : public Entity::NotifieeConst {
@@ -86,7 +107,8 @@ class World::Listener : public Entity::NotifieeConst {
   void nyxOnChange(AttributeId id, void const*) override {
     Entity const& entity = *notifierAs<Entity>();
     NyxAttr const& attribute = *entity.fwkType()->attribute(id);
-    if (!(isNewLog_ && isMadeAnew(attribute))) heard_ = entity.fullName().str() + '.' + attribute.name;
+    bool const isExpected = entity.hasLeftTree() || (isNewLog_ && attribute.is(AttrTraits::boxed));
+    if (!isExpected) heard_ = entity.fullName().str() + '.' + attribute.name;
   }
 
   std::string& heard_;
@@ -432,10 +454,10 @@ void World::sayAgain(Random& random) {
   std::vector<std::pair<Ptr<Entity>, Ptr<Entity>>> copies[2];
   for (int side = 0; side < 2; ++side) {
     for (Ptr<Entity> const& entity : known(side))
-      listeners.push_back(Testing::watch<Listener>(entity, heard, isNewLog));
+      if (!isNewLog || !refersToMadeAnew(*entity))
+        listeners.push_back(Testing::watch<Listener>(entity, heard, isNewLog));
     for (Ptr<Entity> const& entity : own(side))
-      if (!entity->parent() || !isMadeAnew(*entity->parentAttr()))
-        copies[side].emplace_back(entity, copyOf(side, *entity));
+      if (!isMadeAnew(*entity)) copies[side].emplace_back(entity, copyOf(side, *entity));
   }
   if (isNewLog) reconnect(0, random);
   for (int side = 0; side < 2; ++side)
