@@ -1,6 +1,7 @@
 #include "nyx/NyxType.h"
 
 #include <algorithm>
+#include <map>
 
 #include "nyx/Entity.h"
 #include "nyx/Error.h"
@@ -8,6 +9,18 @@
 namespace Nyx {
 
 bool NyxAttr::refersToEntities() const { return type.kind == TypeKind::entity && kind != AttrKind::function; }
+
+NyxType const* NyxType::type(std::string_view fullName) {
+  using Types = std::map<std::string, NyxType const*, std::less<>>;
+  static Types const& all = *[] {  // for static objects that end last
+    auto* const types = new Types;
+    for (Module const* module : kModules)
+      for (NyxType const* type : module->types) types->emplace(type->fullName(), type);
+    return types;
+  }();
+  auto const found = all.find(fullName);
+  return found == all.end() ? nullptr : found->second;
+}
 
 Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
   if (!isRoot) throwRangeException("no type of root entities has the name " + fullName());

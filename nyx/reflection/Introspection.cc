@@ -82,7 +82,6 @@ IntrospectionReactor::IntrospectionReactor() {
     for (NyxType const* type : module->types) {
       TypeRecord const& recorded = record(*type);
       types_.push_back(&recorded);
-      byName_.emplace(type->fullName(), &recorded);
       std::string const nameSpace = type->nameSpace;
       for (std::size_t end = nameSpace.find("::"); end != nameSpace.npos; end = nameSpace.find("::", end + 2))
         nameSpaces_[nameSpace.substr(0, end)];
@@ -117,13 +116,8 @@ TypeRecord& IntrospectionReactor::record(NyxType const& type) {
 }
 
 TypeRecord const* IntrospectionReactor::type(std::string_view fullName) const {
-  auto const found = byName_.find(fullName);
-  return found == byName_.end() ? nullptr : found->second;
-}
-
-NyxType const* NyxType::type(std::string_view fullName) {
-  TypeRecord const* recorded = IntrospectionReactor::global().type(fullName);
-  return recorded ? &recorded->type : nullptr;
+  NyxType const* const found = NyxType::type(fullName);
+  return found ? &type(*found) : nullptr;
 }
 
 std::vector<NyxType const*> const& NyxType::derivedTypes() const {

@@ -87,7 +87,6 @@ class IntrospectionReactor {
 
   std::unordered_map<NyxType const*, TypeRecord> records_;
   std::vector<TypeRecord const*> types_;
-  std::map<std::string, TypeRecord const*, std::less<>> byName_;
   std::map<std::string, std::vector<NyxType const*>> nameSpaces_;
 };
 
