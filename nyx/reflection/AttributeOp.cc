@@ -1,7 +1,5 @@
 // The operations on attributes, one function for each sort of attribute, and what is made from lists of
 // arguments. Everything that is given is read before anything changes.
-#include <deque>
-
 #include "nyx/Text.h"
 #include "nyx/reflection/GenericIf.h"
 
@@ -11,26 +9,15 @@ namespace {
 
 using OpId = GenericIf::AttributeOp::OpId;
 
-// What a view holds, at an address as the functions of the tables take it.
-class Argument {
- public:
-  // Null is no entity; a value must be given.
-  Argument(NyxType const& type, char const* name, GenericIf const* given) {
-    if (type.kind == TypeKind::entity) {
-      if (given) entity_ = static_cast<Entity*>(given->voidPtrIs(&type));
-      address_ = &entity_;
-    } else {
-      if (!given) GenericIf::throwTypeException(name);
-      address_ = given->voidPtrIs(&type);
-    }
+// What a view holds, as the functions of the tables take it. Null is no entity; a value must be given.
+Value valueIn(GenericIf const* given, NyxType const& type, char const* name) {
+  if (type.kind != TypeKind::entity) {
+    if (!given) GenericIf::throwTypeException(name);
+    return {type, given->voidPtrIs(&type)};
   }
-  Argument(Argument const&) = delete;
-  void const* address() const { return address_; }
-
- private:
-  Ptr<Entity> entity_;
-  void const* address_;
-};
+  Ptr<Entity> const entity = given ? static_cast<Entity*>(given->voidPtrIs(&type)) : nullptr;
+  return {type, &entity};
+}
 
 GenericIf::List const& listIn(GenericIf const* view) {
   if (!view || view->type() != GenericIf::List::_fwkType())
@@ -39,29 +26,22 @@ GenericIf::List const& listIn(GenericIf const* view) {
 }
 
 // The arguments of a constructor or function, from the view of a List.
-class ListedArguments {
- public:
+struct ListedArguments : Values {
   // The error of a surplus argument names what was called.
-  ListedArguments(GenericIf const* list, std::span<Parameter const> parameters, std::string_view called)
-      : given_(listIn(list)) {
+  ListedArguments(GenericIf const* view, std::span<Parameter const> parameters, std::string_view called)
+      : Values(parameters.size()) {
+    GenericIf::List const& list = listIn(view);
     for (Parameter const& p : parameters) {
-      std::size_t const i = arguments_.size();
-      if (i == given_.size()) GenericIf::throwTypeException(p.name);
-      addresses_.push_back(arguments_.emplace_back(p.type, p.name, given_[i].get()).address());
+      if (size() == list.size()) GenericIf::throwTypeException(p.name);
+      add(valueIn(list[size()].get(), p.type, p.name));
     }
-    if (given_.size() > parameters.size()) GenericIf::throwUnknownArgException(std::string(called));
+    if (list.size() > parameters.size()) GenericIf::throwUnknownArgException(std::string(called));
   }
-  operator void const* const*() const { return addresses_.data(); }
-
- private:
-  GenericIf::List given_;  // keeps the views while their values are in use
-  std::deque<Argument> arguments_;
-  std::vector<void const*> addresses_;
 };
 
 // The key that a view gives. An error names what keys the elements: "portId", or for boxed ones
 // "portSerdes_PortMode".
-void const* keyGiven(NyxAttr const& collection, Ptr<GenericIf const> const& index) {
+void const* keyGiven(NyxAttr const& collection, GenericIf const* index) {
   if (index) return index->voidPtrIs(collection.keyType);
   std::string name = "nyx_index";
   if (collection.kind == AttrKind::array) name = "nyxIndex1";
@@ -82,7 +62,7 @@ Ptr<GenericIf> viewOf(NyxAttr const& a, void const* value, bool isConst) {
 class Operation {
  public:
   Operation(NyxType const& type, NyxAttr const& attribute, void* object, bool isConst, OpId op,
-            Ptr<GenericIf const> const& index, Ptr<GenericIf> const& argument)
+            GenericIf const* index, GenericIf const* argument)
       : type_(type),
         a_(attribute),
         object_(object),
@@ -102,13 +82,13 @@ class Operation {
   Ptr<GenericIf> onSingle() const {
     if (op_ == OpId::get) return read();
     if (op_ != OpId::set || !a_.is(AttrTraits::changeable)) refuse();
-    Argument const value(a_.type, a_.name, argument_.get());
-    void const* const arguments[] = {value.address()};
+    Value const value = newValue();
+    void const* const arguments[] = {value.get()};
     NyxAttr const& target = a_.kind == AttrKind::alias ? *type_.attribute(a_.aliasOf[0]) : a_;
     if (target.set && !a_.aliasOf[1])
       target.set(object_, arguments, nullptr);
     else
-      a_.type.operations.assign(place(), value.address());
+      a_.type.operations.assign(place(), value.get());
     return {};
   }
 
@@ -127,7 +107,7 @@ class Operation {
 
   Ptr<GenericIf> onFunction() const {
     if (op_ != OpId::get) refuse();
-    return resultOf(a_.get, ListedArguments(index_.get(), a_.parameters, a_.name));
+    return resultOf(a_.get, ListedArguments(index_, a_.parameters, a_.name));
   }
 
   Ptr<GenericIf> onCollection() const {
@@ -158,17 +138,13 @@ class Operation {
 
   // Elements that have their key themselves are given without it.
   Ptr<GenericIf> setElement() const {
-    if (!a_.keyAttribute) {
-      void const* const at = key();
-      Argument const value(a_.type, a_.name, argument_.get());
-      void const* const arguments[] = {at, value.address()};
-      return a_.set(object_, arguments, nullptr), nullptr;
-    }
-    if (index_) GenericIf::throwBadIndexAttrException(a_.name);
+    if (a_.keyAttribute && index_) GenericIf::throwBadIndexAttrException(a_.name);
     if (a_.ownsEntities()) return create();
-    Argument const value(a_.type, a_.name, argument_.get());
-    void const* const arguments[] = {value.address()};
-    return a_.set(object_, arguments, nullptr), nullptr;
+    Values arguments(2);
+    if (!a_.keyAttribute) arguments.add(Value(*a_.keyType, key()));
+    arguments.add(newValue());
+    a_.set(object_, arguments, nullptr);
+    return {};
   }
 
   Ptr<GenericIf> removeElement() const {
@@ -177,10 +153,11 @@ class Operation {
   }
 
   Ptr<GenericIf> create() const {
-    return resultOf(a_.set, ListedArguments(argument_.get(), a_.creationParameters(), a_.name));
+    return resultOf(a_.set, ListedArguments(argument_, a_.creationParameters(), a_.name));
   }
 
   void const* key() const { return keyGiven(a_, index_); }
+  Value newValue() const { return valueIn(argument_, a_.type, a_.name); }
   Collection const& elements() const { return a_.collection(object_); }
 
   // The value of a single attribute.
@@ -219,9 +196,9 @@ class Operation {
   void* object_;
   bool isConst_;
   OpId op_;
-  // Held here, since those who hear of a change may let go of what the caller gave.
-  Ptr<GenericIf const> index_;
-  Ptr<GenericIf> argument_;
+  // Not to be read after a change, since those who hear of it may let go of them.
+  GenericIf const* index_;
+  GenericIf const* argument_;
 };
 
 }  // namespace
@@ -230,7 +207,7 @@ Ptr<GenericIf> GenericIf::operate(AttributeOp const& op, Ptr<GenericIf const> co
                                   Ptr<GenericIf> const& argument, bool isConst) const {
   if (op.op >= AttributeOp::set && isConst) throwConstException("attempting to modify a const instance");
   void* const object = validObject();
-  return Operation(type_, attribute(op.id), object, isConst, op.op, index, argument).run();
+  return Operation(type_, attribute(op.id), object, isConst, op.op, index.get(), argument.get()).run();
 }
 
 // ---- Iterators
@@ -244,7 +221,7 @@ GenericIf::AttributeIteratorConst GenericIf::first(AttributeId id, bool isConst)
 GenericIf::AttributeIteratorConst GenericIf::from(AttributeId id, Ptr<GenericIf const> const& key,
                                                   bool isConst) const {
   AttributeIteratorConst iterator(this, collection(id), isConst);
-  void const* const wanted = keyGiven(*iterator.collection_, key);
+  void const* const wanted = keyGiven(*iterator.collection_, key.get());
   if (iterator.collection_->is(AttrTraits::orNext))
     iterator.moveTo(iterator.elements().from(wanted).key);
   else if (iterator.elements().find(wanted))
