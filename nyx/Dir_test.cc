@@ -30,6 +30,7 @@ TEST(Dir, HoldsRootsAndTellsWhichComeAndGo) {
   dir->entityDel(config);
   dir->entityDel(config);
   EXPECT_THAT(reactor->heard, testing::ElementsAre(config, config));
+  EXPECT_EQ(dir->version(), 2u);
   EXPECT_EQ(dir->entity<Config>("sys"), nullptr);
 }
 

@@ -115,7 +115,7 @@ TEST(Binding, NeedsAnEntityOfTheReactorsHierarchy) {
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
   auto const reactor = watch<PortReactor>(port);
   reactor->notifierIs(Ptr<Entity>(chip));
-  EXPECT_EQ(reactor->notifier(), nullptr);
+  EXPECT_EQ(reactor->name(), "") << "it watches nothing";
   port->xcvrLaneIs(1);
   EXPECT_EQ(reactor->heard, 0);
 
@@ -196,8 +196,10 @@ TEST_F(Dispatch, SwitchingNotificationOnRegistersNobody) {
 TEST_F(Dispatch, ReachesAnyNumberOfReactors) {
   std::vector<Ptr<Actor>> reactors;
   Events names;
-  for (int i = 0; i < 100; ++i) reactors.push_back(add(names.emplace_back(std::to_string(i))));
-  EXPECT_EQ(change(), names);
+  for (int i = 0; i < 100; ++i) {
+    reactors.push_back(add(names.emplace_back(std::to_string(i))));
+    EXPECT_EQ(change(), names);
+  }
 }
 
 TEST_F(Dispatch, ReachesThoseThatWereRegisteredWhenItBegan) {
@@ -281,6 +283,7 @@ TEST_F(Dispatch, EndsWithTheErrorOfAReactorThatThrowsWhenToldOfItsException) {
   EXPECT_THROW(change(), std::runtime_error);
   EXPECT_THAT(events_, ElementsAre("thrower", "doomed ends"));
   EXPECT_EQ(port_->version(), 1u);
+  EXPECT_EQ(thrower->references(), 1u);
   EXPECT_EQ(last->references(), 1u);
 }
 

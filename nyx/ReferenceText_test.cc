@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
 #include "nyx/Nyx.h"
 #include "phy/HwPhyDiradu.h"
 
@@ -20,6 +21,8 @@ struct ReferenceText : testing::Test {
 
 TEST_F(ReferenceText, IsTheWayFromTheRoot) {
   Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(5), 3);
+  Ptr<Inventory::DiraduDir> const inventory = Inventory::diraduDirFactory("inventory");
+  dir->entityIs(inventory);
   struct {
     Ptr<Entity> entity;
     char const* text;
@@ -35,11 +38,13 @@ TEST_F(ReferenceText, IsTheWayFromTheRoot) {
       {port->portSerdesIs(portModeEt40G),
        "'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5].portSerdes['portModeEt40G']"},
       {config->dedoduvConfigIs("it's ]."), R"('sys'.dedoduvConfig['it\'s ].'])"},
+      {inventory->bcm54282PhyIs("phy", 5), "'inventory'.bcm54282Phy['phy']"},
   };
   for (auto const& [entity, text] : cases) {
     EXPECT_EQ(valueToStrep(entity), text);
     EXPECT_EQ(strepToValue<Ptr<Entity>>(text), entity) << text;
   }
+  EXPECT_EQ(strepToValue<Ptr<Entity>>(R"("sys".dedoduvConfig["it's ]."])"), config->dedoduvConfig("it's ]."));
 }
 
 TEST_F(ReferenceText, LeadsNowhereWithoutAnError) {

@@ -145,39 +145,6 @@ TEST_F(Hooks, TakeAnyFlags) {
   }
 }
 
-// The peer keeps the child, and a part of its text.
-TEST(Children, ComeBackToTheLogWhileATextIsOnItsWay) {
-  Nyx::Testing::TwoEnds ends({.capacity = 64, .maxMessageSize = 64});
-  Ptr<Config> const config = configFactory("sys");
-  auto const chip = config->dedoduvConfigIs("chip");
-  ends.agent->join(config);
-  ends.drain();
-  chip->hwRevIs(std::string(200, 'x'));
-  ends.agent->run();
-  ends.driver->run();
-  Ptr<Out> const out = &ends.agent->out();
-  chip->nyxNboAttrLogSaDel(out);
-  chip->nyxNboAttrLogSaIs(0, 1, out, nullptr);
-  ends.drain();
-  EXPECT_EQ(ends.copyOf(chip)->hwRev(), chip->hwRev());
-}
-
-// The peer may have lost the part that has gone.
-TEST(Texts, StartAgainWhenTheirEntityIsSentAsAWhole) {
-  Nyx::Testing::TwoEnds ends({.capacity = 64, .maxMessageSize = 64});
-  Ptr<Config> const config = configFactory("sys");
-  ends.agent->join(config);
-  ends.drain();
-  config->fruNameIs(std::string(200, 'x'));
-  ends.agent->run();
-  ends.driver->run();
-  ends.driver->adapter(*ends.copyOf(config))
-      ->handleAttrTransaction(config->fwkType()->attribute("fruName")->id, Nyx::NboAttrLog::Marker::abort);
-  ends.agent->adapter(*config)->doThis();
-  ends.drain();
-  EXPECT_EQ(ends.copyOf(config)->fruName(), config->fruName());
-}
-
 // The flags of a child may be set while a transfer of its collection is running.
 TEST_F(Hooks, KeepNoChildThatAnApplicationSetsFlagsOf) {
   config->dedoduvConfigIs("chip");
@@ -213,6 +180,48 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
   EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
 }
 
+// ---- Long texts
+
+// A part of it has arrived.
+struct TextUnderWay : testing::Test, Nyx::Testing::TwoEnds {
+  TextUnderWay() : Nyx::Testing::TwoEnds({.capacity = 64, .maxMessageSize = 64}) {
+    agent->join(config);
+    drain();
+    copy = copyOf(chip);
+    chip->hwRevIs(std::string(200, 'x'));
+    agent->run();
+    driver->run();
+  }
+  Ptr<Config> const config = configFactory("sys");
+  Ptr<DedoduvConfig> const chip = config->dedoduvConfigIs("chip");
+  Ptr<DedoduvConfig> copy;
+};
+
+// The peer keeps its copy, and its part of the text.
+TEST_F(TextUnderWay, StartsAgainWhenItsEntityComesBackToTheLog) {
+  Ptr<Out> const out = &agent->out();
+  chip->nyxNboAttrLogSaDel(out);
+  chip->nyxNboAttrLogSaIs(0, 1, out, nullptr);
+  drain();
+  EXPECT_EQ(copy->hwRev(), chip->hwRev());
+}
+
+// The peer may have lost its part.
+TEST_F(TextUnderWay, StartsAgainWhenItsEntityIsSentAsAWhole) {
+  driver->adapter(*copy)->handleAttrTransaction(chip->fwkType()->attribute("hwRev")->id,
+                                                Nyx::NboAttrLog::Marker::abort);
+  agent->adapter(*chip)->doThis();
+  drain();
+  EXPECT_EQ(copy->hwRev(), chip->hwRev());
+}
+
+TEST_F(TextUnderWay, GivesWayToWhatThePeerWrites) {
+  copy->hwRevIs("newer");
+  drain();
+  EXPECT_EQ(chip->hwRev(), "newer");
+  EXPECT_EQ(copy->hwRev(), "newer");
+}
+
 // ---- Changes that are not sent
 
 TEST(Unsent, ChangesMayEndTheEntity) {
@@ -228,6 +237,20 @@ TEST(Unsent, ChangesMayEndTheEntity) {
   mount->supportsFecIs(true);
   EXPECT_EQ(mount, nullptr);
   EXPECT_THAT(reactor->heard(), testing::ElementsAre("the end"));
+}
+
+TEST(Unsent, ChangesReachTheReactorsThoughTheLogEnds) {
+  Ptr<MountState> const mount = mountStateFactory("mount");
+  Ptr<AttrLog> log = new AttrLog(nullptr, {.onUnsent = [&](auto&&...) { log = nullptr; }});
+  log->join(mount);
+  log->run();
+  StreamAdapter& adapter = *log->adapter(*mount);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::readOnly);
+  auto const first = Nyx::Testing::record(mount), second = Nyx::Testing::record(mount);
+  mount->supportsFecIs(true);
+  EXPECT_EQ(log, nullptr);
+  EXPECT_THAT(first->heard(), testing::ElementsAre("supportsFec"));
+  EXPECT_THAT(second->heard(), testing::ElementsAre("supportsFec"));
 }
 
 std::string const kTooLong(50000, 'k');

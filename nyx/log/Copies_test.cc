@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/log/Testing.h"
 #include "nyx/log/TreeText.h"
@@ -81,6 +82,23 @@ TEST_F(Connected, ReferencesLeadToWhatComesBack) {
   EXPECT_EQ(copyOf(phys)->phyConfig("phy"), copyOf(phy));
   EXPECT_EQ(drivers->reset(), copyOf(gpo));
   EXPECT_EQ(copyOf(drivers)->reset(), gpo);
+}
+
+// The chip has left with all its ports.
+TEST_F(Connected, AReferenceToWhatIsInNoTreeAnyMoreIsNull) {
+  Ptr<Config> const config = configFactory("sys");
+  Ptr<DedoduvConfig> const chip = config->dedoduvConfigIs("chip");
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  Ptr<Inventory::Bcm10GBaseTPhy> const phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+  phy->xcvrSlotIs(gpo);
+  for (Ptr<Entity> const& root : std::vector<Ptr<Entity>>{config, gpo, phy}) agent.log->join(root);
+  drain();
+  EXPECT_EQ(copyOf(phy)->xcvrSlot(), copyOf(gpo));
+  config->dedoduvConfigDel("chip");
+  phy->xcvrSlotIs(port);
+  drain();
+  EXPECT_FALSE(copyOf(phy)->xcvrSlot());
 }
 
 // The driver has put the reference there, but the tree is the agent's.

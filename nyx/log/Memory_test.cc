@@ -57,6 +57,26 @@ TEST(Memory, IsGivenBackBehindTransfers) {
   EXPECT_EQ(held, before);
 }
 
+// Each time the LED refers to the GPO by another key.
+TEST(Memory, IsGivenBackWhenWhatRefersToAnEntityLeaves) {
+  Nyx::Testing::TwoEnds ends;
+  DedoduvPortId const port(1);
+  Ptr<DedoduvPortLedConfig> const led = new DedoduvPortLedConfig("led", port, port, port);
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  ends.agent->join(gpo);
+  auto const heldAfterwards = [&](char const* color) {
+    led->ledColorGposDelAll();
+    led->ledColorGposIs(color, gpo);
+    ends.agent->join(led);
+    ends.drain();
+    ends.agent->leave(led);
+    ends.drain();
+    return held;
+  };
+  std::size_t const before = heldAfterwards("red");
+  EXPECT_EQ(heldAfterwards("green"), before);
+}
+
 // The log cannot grow any more, then nothing at all can be had. Either way nobody loses a change unheard.
 TEST(WithoutMemory, AChangeGoesLaterOrSomebodyIsTold) {
   Nyx::AttributeId unsent = 0;

@@ -290,6 +290,24 @@ TEST(ViewOfAnEntity, GivesTheDefaultForAbsentValuesAndNullForAbsentEntities) {
   EXPECT_EQ(attribute(port, "phyConfig", Op::remove, key), nullptr);
 }
 
+TEST(ViewOfAnEntity, TellsWhichElementsThereAreAndWhenThatHasChanged) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  View const view = entity(chip), one = value(DedoduvPortId(1)), two = value(DedoduvPortId(2));
+  auto const ask = [&](Op::OpId op, View const& port = {}) {
+    return attribute(view, "dedoduvPortConfig", op, port)->strRep();
+  };
+  for (U16 port : {1, 2}) chip->dedoduvPortConfigIs(DedoduvPortId(port), 0);
+  chip->dedoduvPortConfigDel(DedoduvPortId(1));
+  EXPECT_EQ(ask(Op::count), "1");
+  EXPECT_EQ(ask(Op::contains, one), "False");
+  EXPECT_EQ(ask(Op::contains, two), "True");
+  Nyx::String8 const stamp = ask(Op::stamp);
+  chip->dedoduvPortConfigDel(DedoduvPortId(2));
+  chip->dedoduvPortConfigIs(DedoduvPortId(2), 0);
+  EXPECT_EQ(ask(Op::count), "1");
+  EXPECT_NE(ask(Op::stamp), stamp);
+}
+
 TEST(ViewOfAnEntity, CountsAccessesLikeTheGetters) {
   Ptr<DedoduvMmuUnitStatus> const unit = new DedoduvMmuUnitStatus(DedoduvMmuKey(1, 2), 1000);
   Ptr<DedoduvMmuHwConfig> const mmu = new DedoduvMmuHwConfig("mmu");
@@ -368,8 +386,10 @@ TEST(PointerToConst, MakesEveryViewConst) {
   Nyx::AttributeId const ports = view->attributeId("dedoduvPortConfig");
   auto const at = view->attributeIteratorConst(ports);
   EXPECT_EQ(*at.key()->attributeOp({2})->as<U16>(), 1);
-  for (Ptr<GenericIf const> const& result : {view->clone(), Ptr<GenericIf const>(at.value()),
-                                             Ptr<GenericIf const>(view->attributeOp({ports}, at.key()))})
+  Ptr<DedoduvConfig const> const readOnly = chip;
+  for (Ptr<GenericIf const> const& result : std::initializer_list<Ptr<GenericIf const>>{
+           view->clone(), at.value(), view->attributeIteratorKeyConst(ports, at.key()).value(),
+           view->attributeOp({ports}, at.key()), NyxType::genericIf(readOnly.get())})
     EXPECT_TRUE(result->isConst());
   EXPECT_EQ(errorOf([&] { view->attributeOp({ports, Op::remove}, at.key()); }), kConstError);
   EXPECT_EQ(chip->dedoduvPortConfig().count(), 1u);
@@ -434,10 +454,18 @@ TEST(TypeObject, MakesRootsByName) {
   EXPECT_TRUE(dir->entities().empty());
   dir->entityIs(made);
   EXPECT_EQ(dir->entity<Config>("sys"), made);
-  View const found = Config::_fwkType()->genericIf("'sys'", false);
-  EXPECT_EQ(found->as<Config>(), made.get());
+  for (bool isConst : {false, true}) {
+    View const found = Config::_fwkType()->genericIf("'sys'", isConst);
+    EXPECT_EQ(found->as<Config>(), made.get());
+    EXPECT_EQ(found->isConst(), isConst);
+  }
   EXPECT_EQ(NyxType::type("Hardware::Diradu::Sausage"), nullptr);
   EXPECT_THROW(DedoduvPortConfig::_fwkType()->newEntity("port"), Nyx::RangeException);
+}
+
+TEST(List, ReadsItsTextBack) {
+  for (char const* text : {"[]", R"([-1, 'a, b', 'it\'s', 'a\\b', None, True, False])"})
+    EXPECT_EQ(GenericIf::List::_fwkType()->genericIf(text, false)->strRep(), text);
 }
 
 // ---- Iterators

@@ -80,6 +80,8 @@ TEST_F(ViewNotification, FollowsTheViewToAnotherEntity) {
   EXPECT_EQ(client->takeHeard(), "unit ");
   client->notifierIs(new DedoduvPortConfig(one, 2));
   EXPECT_EQ(client->obj(), nullptr);
+  other->unitIs(2);
+  EXPECT_EQ(client->takeHeard(), "");
 }
 
 TEST_F(ViewNotification, GivesKeysTheConstnessOfTheView) {
@@ -129,6 +131,25 @@ TEST_F(ViewNotification, WaitsForClientsThatDefer) {
   for (int i = 0; i < 300; ++i) chip->dedoduvPortConfigDel(two), chip->dedoduvPortConfigIs(two, 0);
   client->handleNotification();
   EXPECT_EQ(client->takeHeard(), "dedoduvPortConfig ");
+}
+
+TEST_F(ViewNotification, KeepsWhatAClientChangesWhileItIsToldForTheNextTime) {
+  client->defers = true;
+  client->reaction = [&] { chip->dedoduvPortConfigIs(one, 0); };
+  chip->unitIs(1);
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "unit ");
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "dedoduvPortConfig[1] ");
+}
+
+TEST_F(ViewNotification, TellsOfNothingAgainThatAReplayHasToldOf) {
+  client->defers = true;
+  chip->unitIs(1);
+  client->replay();
+  EXPECT_THAT(client->takeHeard(), testing::HasSubstr("unit "));
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "");
 }
 
 TEST_F(ViewNotification, TellsOfAllSingleAttributesOnceSeveralWaited) {
