@@ -182,7 +182,6 @@ void orphan(Entity& child) { child.parentIs(nullptr); }
 void Entity::parentIs(Entity* parent) {
   if (parent == parent_) return;
   parent_ = parent;
-  hasLeftTree_ = false;
   handleParent();
   if (!parent) hasLeftTreeIs(true);
 }
