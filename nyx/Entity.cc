@@ -2,9 +2,9 @@
 
 #include <memory>
 
-namespace Nyx {
+#include "nyx/FromPeer.h"
 
-constinit thread_local std::exception_ptr* Entity::nyxLetOut = nullptr;
+namespace Nyx {
 
 // ---- Reactors
 
@@ -79,8 +79,7 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
         callHook(reactor);
     });
   } catch (...) {  // what a reactor has let out
-    if (!nyxLetOut) throw;
-    if (!*nyxLetOut) *nyxLetOut = std::current_exception();
+    ReactorErrors::take();
   }
 }
 

@@ -1,8 +1,6 @@
 // Entities: named objects with attributes, a parent, and reactors that are told of every change.
 #pragma once
 
-#include <exception>
-
 #include "nyx/Collection.h"
 #include "nyx/NyxType.h"
 #include "nyx/Reference.h"
@@ -82,9 +80,6 @@ class Entity : public PtrInterface {
   // For mutators that go on after somebody has heard of them, who may let go of the entity: keeps it until
   // they return. Null while nobody holds the entity, which is in its constructor then.
   Ptr<Entity const> nyxKept() const { return references() ? this : nullptr; }
-  // Set while a log applies what its peer has told: takes the first error that reactors let out, so that it
-  // stops none of the changes.
-  static constinit thread_local std::exception_ptr* nyxLetOut;
   template <class R>
   void nyxTell(AttributeId id, void (R::*hook)()) {
     if (registered_) tellAll(id, R::Notifier::nyxType, static_cast<Hook>(hook));

@@ -2,8 +2,6 @@
 
 namespace Nyx {
 
-constinit thread_local Entity* Returning::next = nullptr;
-
 namespace {
 
 // The arguments of a child's constructor behind its name and the key that its parent holds it by.

@@ -7,6 +7,7 @@
 
 #include "nyx/Entity.h"
 #include "nyx/Error.h"
+#include "nyx/FromPeer.h"
 #include "nyx/Text.h"
 
 namespace Nyx {
@@ -135,19 +136,6 @@ class Arguments {
 void createAgain(Entity& child, void const* const* arguments);
 // Whether the child's name and arguments are these.
 bool hasArguments(Entity const& child, void const* const* arguments);
-
-// While it lives, the next child that a mutator would make is this one, which comes back to the tree.
-class Returning {
- public:
-  explicit Returning(Ptr<Entity> child) : child_(std::move(child)) { next = child_.get(); }
-  ~Returning() { next = nullptr; }
-  Returning(Returning const&) = delete;
-  static Ptr<Entity> take() { return std::exchange(next, nullptr); }
-
- private:
-  static constinit thread_local Entity* next;
-  Ptr<Entity> const child_;
-};
 
 // A child whose key is not its name is named after the key.
 template <class T, class K, class... A>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nyx/FromPeer.h"
 #include "nyx/log/Arrivals.h"
 #include "nyx/log/ToldArguments.h"
 
@@ -397,12 +398,9 @@ bool AttrLog::advance() {
   if (std::exchange(isRunning_, true)) return false;
   struct Running {
     AttrLog& log;
-    std::exception_ptr* const outer = std::exchange(Entity::nyxLetOut, &log.letOut_);
-    ~Running() {
-      Entity::nyxLetOut = outer;
-      log.isRunning_ = false;
-    }
+    ~Running() { log.isRunning_ = false; }
   } const running{*this};
+  ReactorErrors const errors(letOut_);
 
   markUntold();
   markClaimed();
