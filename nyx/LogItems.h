@@ -58,12 +58,16 @@ class ByteQueue {
   void add(std::size_t size) { to_ += size; }
   void take(std::size_t size) {
     from_ += size;
-    if (from_ == to_) from_ = to_ = bytes_.get();
+    if (from_ == to_) from_ = to_ = start_;
   }
 
  private:
   std::unique_ptr<char[]> bytes_;
   char *from_ = nullptr, *to_ = nullptr, *limit_ = nullptr;
+  // Where the queue starts when it is empty. A long one does so at its limit: it asks for room then, and
+  // gives memory back in time.
+  char* start_ = nullptr;
+  U32 timesAsked_ = 0;
 };
 
 // Writes items behind the end of a queue.

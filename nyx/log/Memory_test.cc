@@ -1,5 +1,6 @@
 // Logs that the memory does not suffice for.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstdlib>
 #include <functional>
@@ -15,6 +16,7 @@
 static std::size_t mostBytes = -1;     // that can be had at once
 static std::size_t mostRequests = -1;  // that are granted from now on
 static std::size_t held = 0;           // pieces of memory
+static std::size_t heldBytes = 0;
 
 // Not inlined, so that the compiler does not compare them with malloc().
 [[gnu::noinline]] void* operator new(std::size_t size) {
@@ -22,10 +24,12 @@ static std::size_t held = 0;           // pieces of memory
   if (!memory) throw std::bad_alloc();
   --mostRequests;
   ++held;
+  heldBytes += malloc_usable_size(memory);
   return memory;
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
   held -= memory != nullptr;
+  heldBytes -= malloc_usable_size(memory);
   std::free(memory);
 }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { operator delete(memory); }
@@ -75,6 +79,19 @@ TEST(Memory, IsGivenBackWhenWhatRefersToAnEntityLeaves) {
   };
   std::size_t const before = heldAfterwards("red");
   EXPECT_EQ(heldAfterwards("green"), before);
+}
+
+// In the logs, and where the directory tells copies apart.
+TEST(Memory, IsGivenBackBehindLongRecords) {
+  Nyx::Testing::TwoEnds ends;
+  std::size_t const before = heldBytes;
+  Ptr<Fru::Gpo> gpo = new Fru::Gpo(std::string(20 << 20, 'x'));
+  for (int times = 0; times < 100; ++times) {
+    ends.agent->join(gpo);
+    ends.drain();
+    gpo = new Fru::Gpo("short");
+  }
+  EXPECT_LT(heldBytes - before, 5u << 20);
 }
 
 // The log cannot grow any more, then nothing at all can be had. Either way nobody loses a change unheard.
