@@ -146,6 +146,10 @@ class AttrLog : public PtrInterface {
   bool runPass();
   void beginPass();
   bool mayGoOn();  // the same answer until another record has been written
+  // For a change that goes at once. It leaves room for a message to what waits for its turn.
+  bool hasRoomAtOnce() const {
+    return output().size() + 2 * options_.maxMessageSize <= options_.capacity || (!isBehind() && hasRoom());
+  }
   std::size_t roomLeft() const { return options_.capacity - std::min(options_.capacity, output().size()); }
   Options const& options() const { return options_; }
 

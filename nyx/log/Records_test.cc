@@ -436,12 +436,38 @@ TEST(ASmallLog, GetsEverythingAcross) {
   }
 }
 
+// However much changes meanwhile.
+TEST(AFullLog, TakesWhatWaitsForItsTurn) {
+  std::function<void(Config&, int)> const changes[] = {
+      [](Config& config, int n) { config.counterPollPeriodIs(n); },
+      [](Config& config, int n) { config.fruNameIs(std::string(30000, 'a' + n % 2)); },
+  };
+  for (std::size_t const capacity : {1, 90000})
+    for (auto const& change : changes) {
+      TwoEnds ends({.capacity = capacity, .isDeferred = true});
+      Ptr<Config> const config = configFactory("sys");
+      Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+      chip->unitIs(7);
+      ends.agent->join(config);
+      ends.drain();
+      ends.agent->join(chip);
+      for (int round = 0; round < 30; ++round) {
+        for (int n = 0; n < 3000; ++n) change(*config, n);
+        ends.agent->run();
+        ends.driver->run();
+      }
+      ASSERT_TRUE(ends.copyOf(chip)) << capacity;
+      EXPECT_EQ(ends.copyOf(chip)->unit(), 7) << capacity;
+    }
+}
+
+struct OneRecord : AttrLog {
+  using AttrLog::AttrLog;
+  bool continueFlowOut() override { return false; }
+};
+
 // Each goes on where the last one has stopped, also when somebody else calls for them.
 TEST_F(Written, PassesThatStopAfterEachRecord) {
-  struct OneRecord : AttrLog {
-    using AttrLog::AttrLog;
-    bool continueFlowOut() override { return false; }
-  };
   log = new OneRecord(nullptr, {.isDeferred = true, .alwaysDefer = true});
   Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
   for (U8 lane : {0, 1, 2}) port->activeSerdesIs(DedoduvSerdesId(0, lane), true);

@@ -78,14 +78,14 @@ void StreamAdapter::onNotificationException(AttributeId id) {
 
 inline bool StreamAdapter::mayWrite() const {
   constexpr U32 kLater = deferred | alwaysDefer;
-  return isPassing() || (log_->hasRoom() && (flags_ & kLater) != kLater);
+  return isPassing() || (log_->hasRoomAtOnce() && (flags_ & kLater) != kLater);
 }
 
 // Texts go at once in both modes, but never two at a time.
 bool StreamAdapter::mayWriteText() const {
   if (isPassing()) return true;
   bool const isBusy = flowOut_ && (flowOut_->text || flowOut_->abort || !(flags_ & deferred));
-  return !isBusy && log_->roomLeft() >= kBlock;
+  return !isBusy && log_->hasRoomAtOnce() && log_->roomLeft() >= kBlock;
 }
 
 // Sends an attribute or element as it is now, or leaves it for later.
