@@ -131,18 +131,40 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
   EXPECT_FALSE(arrivals->entity<MountState>("mount"));
 }
 
-// Such as those that a reactor has read while a record was being applied.
+// Such as those that a reactor has read while a record was being applied. One of them keeps a change back.
 TEST_F(Hooks, TakeAnyFlags) {
   for (U32 flag : {StreamAdapter::reactorActive, StreamAdapter::createdAgain}) {
     Ptr<Config> const other = configFactory(std::to_string(flag).c_str());
     other->nyxNboAttrLogSaIs(flag, 1, agentOut, nullptr);
     drain();
+    other->swappableIs(true);
     other->dedoduvConfigIs("chip");
     other->completeIs(true);
     drain();
     EXPECT_TRUE(copyOf(other)->dedoduvConfig("chip"));
     EXPECT_TRUE(copyOf(other)->complete());
   }
+}
+
+TEST_F(Hooks, KeepOneChangeBack) {
+  StreamAdapter& adapter = *agent->adapter(*config);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::reactorActive);
+  config->completeIs(true);
+  config->cardTypeIs("fixed");
+  copy->fruNameIs("Linecard3");
+  drain();
+  EXPECT_FALSE(copy->complete());
+  EXPECT_EQ(copy->cardType(), "fixed");
+  EXPECT_EQ(config->fruName(), "Linecard3");
+}
+
+TEST_F(Hooks, GiveAChildThatIsToldAgainTheFlagsOfItsOwner) {
+  Ptr<DedoduvConfig> const chip = config->dedoduvConfigIs("chip");
+  agent->adapter(*chip)->notificationFlagsIs(StreamAdapter::mutedByOwner);
+  Config::_fwkType()->childAttrLogIs(*config->fwkType()->attribute("dedoduvConfig"), chip, agentOut);
+  chip->unitIs(7);
+  drain();
+  EXPECT_EQ(copyOf(chip)->unit(), 7);
 }
 
 // The flags of a child may be set while a transfer of its collection is running.

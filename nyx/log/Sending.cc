@@ -42,6 +42,10 @@ void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
     flags_ &= ~reactorActive;
     if (attribute(index).ownsEntities()) bindChild(attribute(index), key);
     if (flowIn_ || flowOut_ || links_) received(index, key);
+  } else if ((flags_ & reactorActive) && applied_.index == StreamedAttrs::kNone) {
+    // An application has set the flag, so that one change stays here.
+    flags_ &= ~reactorActive;
+    dropText(index, key);
   } else if (expected_ && expected_->test(index)) {
     expected_->reset(index);
   } else if (!isSilent()) {
@@ -235,6 +239,8 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
     if (key) named(index, key);
+  } else {
+    adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
   if (isWhole) adapter.doThis();
   if (firstPasses_) adapter.firstPassesIs(2);
