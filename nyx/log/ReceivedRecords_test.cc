@@ -516,6 +516,9 @@ TEST_F(Received, MarkersReadTheirCollection) {
     log->run();
     EXPECT_EQ(port->accesses() - before, accesses) << std::hex << kind;
   }
+  U32 const before = config->accesses();
+  apply({open(kConfig, 271, item("key") + piece("half a te", false)), marker(kConfig, 271, kAbort)});
+  EXPECT_EQ(config->accesses(), before);
 }
 
 // A peer of another make transfers all that its entity holds between two modes.

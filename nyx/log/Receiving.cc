@@ -412,11 +412,10 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone) return;
   NyxAttr const& a = attribute(index);
-  if (flowIn_ && (marker == Marker::abort || (marker == Marker::end && !a.isCollection()))) {
-    flowIn_->texts.erase(index);
-    settleFlowIn();
-  }
-  if (!a.isCollection() && !a.ownsEntities()) return;
+  bool const endsText = marker == Marker::abort || (marker == Marker::end && !a.isCollection());
+  bool const hadText = endsText && flowIn_ && flowIn_->texts.erase(index);
+  settleFlowIn();
+  if (hadText || (!a.isCollection() && !a.ownsEntities())) return;
   countMarker(index);
   if (marker == Marker::abort) return;
   Ptr<Entity> const kept(entity_);  // whatever reactors do
