@@ -70,6 +70,37 @@ TEST_F(TwoEnds, KeepNoEntityAlive) {
   }
 }
 
+// What comes and goes takes no memory, nor does it keep the rest from the peer.
+TEST(APeerThatHardlyReads, HearsOfWhatIsThere) {
+  Nyx::Testing::TwoEnds ends({.capacity = 1, .maxMessageSize = 1000});
+  Ptr<DedoduvStatus> const status = new DedoduvStatus("chip");
+  auto const add = [&](U16 id) {
+    status->dedoduvPortStatusIs(DedoduvPortId(id));
+    status->numPortsInFabricTrunkToPeerModIs(id, id);
+  };
+  auto const remove = [&](U16 id) {
+    status->dedoduvPortStatusDel(DedoduvPortId(id));
+    status->numPortsInFabricTrunkToPeerModDel(id);
+  };
+  for (U16 id = 0; id < 6; ++id) add(id);
+  ends.agent->join(status);
+  ends.drain();
+  Ptr<DedoduvStatus> const copy = ends.copyOf(status);
+  remove(0);
+  status->unitIs(7);
+  for (U16 id = 10; id < 50000; ++id) {
+    add(id), remove(id);
+    if (id % 100) continue;
+    ends.agent->run();
+    ends.driver->run();
+    Nyx::FlowOut const& flow = *ends.agent->adapter(*status)->flowOut();
+    ASSERT_LT(flow.changed.size() + flow.owed.size(), 100u);
+  }
+  EXPECT_EQ(copy->unit(), 7);
+  EXPECT_EQ(copy->dedoduvPortStatus().count(), 5u);
+  EXPECT_EQ(copy->numPortsInFabricTrunkToPeerMod().count(), 5u);
+}
+
 // ---- An entity's own way to its adapters
 
 TEST_F(TwoEnds, MirrorAChildThatHasBecomeARoot) {

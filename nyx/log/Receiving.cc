@@ -465,7 +465,7 @@ void StreamAdapter::sweepElements(std::size_t index) {
     ItemAt const item{index, element.key};
     if (flowIn_->named.contains(item)) return false;
     if (attributes_[index].hasAdapters && !log_->adapter(*entityAt(element.value)))
-      return !flowOut_ || !flowOut_->changed.contains(item);  // else it is new here
+      return !isMarked(index, element.key);  // else it is new here
     bool const isEmptySlot =
         a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
     return !isEmptySlot;
@@ -554,22 +554,11 @@ bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
 void StreamAdapter::answerItem(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr;
-  // A peer that writes under ever new keys and reads nothing must not fill the memory with marks.
-  constexpr std::size_t kMostMarks = 1000;
-  bool const areMany = flowOut_ && flowOut_->changed.size() + flowOut_->owed.size() >= kMostMarks;
-  if (key && areMany && !collection(a).find(key)) return markWhole(index);
   mark(index, key);
   if (child) log_->lose(*child);
   // The peer leaves a present boxed child as it is, and keeps its own one while this end's has to wait.
   if (a.is(AttrTraits::boxed) || (child && !referToArguments(log_->adapterOf(*child), index, key)))
     flowOut_.make().owed.emplace(index, a, key);
-}
-
-void StreamAdapter::markWhole(std::size_t index) {
-  FlowOut& flow = flowOut_.make();
-  if (flow.walk && flow.walk->index == index) flow.walk.reset();
-  flow.unsent.set(index);
-  wantPass();
 }
 
 }  // namespace Nyx

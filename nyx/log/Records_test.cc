@@ -482,6 +482,18 @@ TEST_F(Written, PassesThatStopAfterEachRecord) {
   EXPECT_FALSE(adapter.flowOut()->hasDirtyAttributes());
 }
 
+TEST_F(Written, PassesThatStopBehindAText) {
+  log = new OneRecord(nullptr, {.isDeferred = true, .alwaysDefer = true});
+  Ptr<Config> const config = configFactory("sys");
+  join({config});
+  config->fruNameIs(std::string(40000, 'x'));
+  config->completeIs(true);
+  StreamAdapter& adapter = *log->adapter(*config);
+  for (AttributeId from = 0; (from = adapter.handleAttrFlowOut(from));) {
+  }
+  EXPECT_FALSE(adapter.flowOut()->hasDirtyAttributes());
+}
+
 // The peer would keep the old child, with all that it holds.
 TEST_F(Written, AChildThatGoesAndIsMadeAgainWhileTheLogIsFull) {
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");

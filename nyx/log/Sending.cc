@@ -216,7 +216,9 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   NyxAttr const& a = attribute(index);
   if (!mayWrite()) return Outcome::full;
   Entity* const child = this->child(a, key);
-  if (takeOwed(index, key) || !child) putRemoval(index, key);
+  bool const isNew = child && !log_->adapter(*child);
+  bool const areAllOwed = flowOut_ && flowOut_->owed.contains(ItemAt{index, nullptr});
+  if (takeOwed(index, key) || (isNew && areAllOwed) || !child) putRemoval(index, key);
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
@@ -227,7 +229,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
                        (!adapter.isOn_ && !child->isJustMade());
   if (!adapter.isOn_) {
     // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
-    bool const mayBeThere = !child->isJustMade() || (flowOut_ && flowOut_->unsent[index]);
+    bool const mayBeThere = !child->isJustMade() || (flowOut_ && flowOut_->goesWhole(index));
     if (a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
       putRemoval(index, key);
     if (!isCopy_) log_->claim(adapter);
@@ -348,9 +350,26 @@ void StreamAdapter::mark(std::size_t index, void const* key) {
   FlowOut& flow = flowOut_.make();
   if (!a.isCollection())
     flow.unsent.set(index);
-  else if (!flow.unsent[index] || (flow.walk && flow.walk->index == index))  // else it comes with all others
+  else if (!flow.unsent[index])  // else it comes with all others
     flow.changed.emplace(index, a, key);
   if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(index, a, key);
+  wantPass();
+
+  // What comes and goes under ever new keys must not fill the memory while the peer reads nothing. But a
+  // whole collection takes out what the peer has put there since, so in its trees there is no limit.
+  std::size_t const most = log_->options().maxMessageSize / NboAttrLog::kFrameSize;  // removals in a message
+  std::size_t const marks = flow.changed.size() + flow.owed.size();
+  if (key && !isCopy_ && marks > most + collection(a).count() && !collection(a).find(key)) markWhole(index);
+}
+
+// A collection goes as a whole, in place of single elements. One that is on its way goes once more.
+void StreamAdapter::markWhole(std::size_t index) {
+  FlowOut& flow = flowOut_.make();
+  flow.unsent.set(index);
+  auto const [first, last] = itemsOf(flow.changed, index);
+  flow.changed.erase(first, last);
+  if (auto const [owed, end] = itemsOf(flow.owed, index); owed != end)
+    flow.owed.erase(std::next(flow.owed.emplace(index).first), end);
   wantPass();
 }
 
@@ -362,7 +381,7 @@ void StreamAdapter::unmark(std::size_t index, void const* key) {
 }
 
 bool StreamAdapter::isMarked(std::size_t index, void const* key) const {
-  return flowOut_ && (flowOut_->unsent[index] || flowOut_->changed.contains(ItemAt{index, key}));
+  return flowOut_ && (flowOut_->goesWhole(index) || flowOut_->changed.contains(ItemAt{index, key}));
 }
 
 bool StreamAdapter::takeOwed(std::size_t index, void const* key) {
@@ -395,7 +414,7 @@ void StreamAdapter::nyxInstantiateSerialize() {
 
 void StreamAdapter::freeResyncState() {
   if (!flowOut_) return;
-  flowOut_->walk.reset();
+  flowOut_->beginWalkAgain();
   if (flowOut_->text) flowOut_->abort = std::exchange(flowOut_->text, std::nullopt)->index;
 }
 
@@ -405,41 +424,39 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   if (isSilent() || !flowOut_) return 0;
   log_->beginPass();
   flags_ |= flowOutRunning;
-  AttributeId next = 0;
+  std::size_t next = 0;
   try {
-    next = pass(flowOut_.make(), from);
+    next = pass(flowOut_.make(), attributes_.firstFrom(from));
   } catch (...) {
     flags_ &= ~flowOutRunning;
-    flowOut_->walk.reset();  // it has counted the element that did not go out
+    flowOut_->beginWalkAgain();  // it has counted the element that did not go out
     throw;
   }
   flags_ &= ~flowOutRunning;
   for (AttributeId id : std::exchange(flowOut_->lost, {})) onNotificationException(id);
-  return next;
+  return next < attributes_.size() ? attribute(next).id : 0;
 }
 
-AttributeId StreamAdapter::pass(FlowOut& flow, AttributeId from) {
+// Sends what is under way, and then what is marked from an attribute on. Returns the one to go on at.
+std::size_t StreamAdapter::pass(FlowOut& flow, std::size_t index) {
   if (flow.abort) {
     putMarker(*flow.abort, Marker::abort);
     flow.abort.reset();
   }
-  if (flow.text) {
-    AttributeId const id = attribute(flow.text->index).id;
-    if (!continueText()) return id;
-    if (!log_->mayGoOn()) return from;
-  }
+  if (flow.text && !(continueText() && log_->mayGoOn())) return index;
   if (flow.walk) {
-    AttributeId const id = attribute(flow.walk->index).id;
-    if (!walk(flow)) return id;
+    std::size_t const walked = flow.walk->index;
+    bool const mayGoOn = walk(flow, walked);
+    // A collection that has to go once more does so behind the others.
+    if (!flow.walk && flow.unsent[walked] && index == walked) ++index;
+    if (!mayGoOn) return index;
   }
-  std::size_t const end = attributes_.size();
-  for (std::size_t index = attributes_.firstFrom(from); index < end; ++index) {
+  for (; index < attributes_.size(); ++index) {
     if (passAttribute(flow, index)) continue;
-    bool const isLeft = flow.unsent[index] || flow.last;
-    if (isLeft) return attribute(index).id;
-    return index + 1 < end ? attribute(index + 1).id : 0;
+    bool const isUnderWay = flow.text || flow.walk || (flow.last && flow.last->index == index);
+    return isUnderWay ? index : index + 1;
   }
-  return 0;
+  return index;
 }
 
 // Sends what an attribute has to send. False when the pass has to stop.
@@ -451,7 +468,7 @@ inline bool StreamAdapter::passAttribute(FlowOut& flow, std::size_t index) {
     return log_->mayGoOn();
   }
   NyxAttr const& a = attribute(index);
-  if (a.isCollection()) return (!flow.unsent[index] || beginWalk(flow, index)) && passChanged(flow, index);
+  if (a.isCollection()) return walk(flow, index) && passChanged(flow, index);
   if (!flow.unsent[index]) return true;
   if (a.kind == AttrKind::child) entity_->nyxAccessed();
   write(index, nullptr);
@@ -477,16 +494,14 @@ bool StreamAdapter::passChanged(FlowOut& flow, std::size_t index) {
   return true;
 }
 
-// Begins to send a whole collection.
-bool StreamAdapter::beginWalk(FlowOut& flow, std::size_t index) {
-  putMarker(index, Marker::begin);
-  flow.walk.emplace(index);
-  return walk(flow);
-}
-
-// Sends the elements of the collection that is on its way. False when the pass has to stop.
-bool StreamAdapter::walk(FlowOut& flow) {
-  std::size_t const index = flow.walk->index;
+// Sends a whole collection, or what is left of it.
+bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
+  if (!flow.walk) {
+    if (!flow.unsent[index]) return true;
+    putMarker(index, Marker::begin);
+    flow.unsent.reset(index);
+    flow.walk.emplace(index);
+  }
   NyxAttr const& a = attribute(index);
   std::optional<Value>& last = flow.walk->key;
   auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
@@ -496,7 +511,6 @@ bool StreamAdapter::walk(FlowOut& flow) {
     if (!log_->mayGoOn() && (flow.text || next())) return false;
   }
   putMarker(index, Marker::end);
-  flow.unsent.reset(index);
   flow.walk.reset();
   return log_->mayGoOn();
 }

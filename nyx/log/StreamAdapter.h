@@ -62,8 +62,9 @@ struct FlowOut {
 
   StreamedAttrs::Places unsent;  // attributes that go whole, a collection between two markers
   Items changed;                 // elements
-  Items owed;                    // children that have gone: the peer is told so before it gets new ones
-  std::optional<Item> walk;      // the collection that is on its way, up to this element
+  // Children that have gone: the peer is told so before it gets new ones. Without a key, all of a collection.
+  Items owed;
+  std::optional<Item> walk;  // the collection that is on its way, up to this element
   std::optional<TextUnderWay> text;
   std::optional<std::size_t> abort;  // the peer has a part of this text, which has changed since
 
@@ -72,7 +73,12 @@ struct FlowOut {
   AttributeId from = 0;      // where the next pass starts
   std::optional<Item> last;  // the changed element that the last pass stopped behind
 
-  bool hasDirtyAttributes() const { return unsent.any() || !changed.empty() || text || abort; }
+  bool hasDirtyAttributes() const { return unsent.any() || walk || !changed.empty() || text || abort; }
+  bool goesWhole(std::size_t index) const { return unsent[index] || (walk && walk->index == index); }
+  void beginWalkAgain() {
+    if (walk) unsent.set(walk->index);
+    walk.reset();
+  }
 };
 
 // The FlowOut of an adapter, while it has one. An entity that goes as a whole needs none before its turn
@@ -163,11 +169,12 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void nyxInstantiateSerialize();
   // Tells the peer of an entity without a parent, and then its whole state.
   void doSerializeOrphan();
-  // Sends what is marked from an attribute on. Returns the attribute to go on at, 0 when nothing is left.
+  // Sends what is marked from an attribute on, but for what waits for an entity that the peer does not know
+  // yet. Returns the attribute to go on at, 0 at the end.
   AttributeId handleAttrFlowOut(AttributeId from);
   // Whatever is under way starts again from its beginning.
   void freeResyncState();
-  // Null when the peer has everything.
+  // What could be sent now, null for nothing. What waits for an entity is not among it.
   FlowOut const* flowOut() const { return flowOut_ ? &flowOut_.make() : nullptr; }
 
   // ---- Receiving
@@ -234,15 +241,15 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void wantPass();
   void firstPassesIs(U8 count);
   void mark(std::size_t index, void const* key);
+  void markWhole(std::size_t index);
   void unmark(std::size_t index, void const* key);
   bool isMarked(std::size_t index, void const* key) const;
   bool takeOwed(std::size_t index, void const* key);
 
-  AttributeId pass(FlowOut& flow, AttributeId from);
+  std::size_t pass(FlowOut& flow, std::size_t index);
   bool passAttribute(FlowOut& flow, std::size_t index);
   bool passChanged(FlowOut& flow, std::size_t index);
-  bool beginWalk(FlowOut& flow, std::size_t index);
-  bool walk(FlowOut& flow);
+  bool walk(FlowOut& flow, std::size_t index);
 
   // Tells the peer that a root comes, or has gone. The latter needs no memory, since that is had when the
   // root comes: the adapter hands its record over to the log.
@@ -318,7 +325,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
   bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
   void answerItem(std::size_t index, void const* key);
-  void markWhole(std::size_t index);
 
   FlowIn& flowIn() {
     if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
