@@ -82,10 +82,12 @@ class CollectionIterator {
 };
 
 // NaN is no key: it has no place in any order.
+inline void checkKey(NyxType const& type, void const* key) {
+  if (!type.operations.equal(key, key)) throwRangeException("a key that is not a number");
+}
 template <class K>
 void checkKey(K const& key) {
-  if constexpr (!std::three_way_comparable<K, std::weak_ordering>)
-    if (!(key == key)) throwRangeException("a key that is not a number");
+  if constexpr (!std::three_way_comparable<K, std::weak_ordering>) checkKey(typeOf<K>(), &key);
 }
 
 // An ordered tree of keys and values that it knows by their operations only, so that one piece of code serves

@@ -30,7 +30,12 @@ class AttrLog : public PtrInterface {
     // What the peer writes about entities that this end has joined is not applied. It gets their own state
     // back.
     bool isAuthority = false;
-    // Told of each received record that was not applied.
+    // Told of each received record that is refused: it is malformed, of an unknown type, or about what the
+    // peer may not change, or it holds a value out of bounds, a reference to an entity of another type, or
+    // anything else that a mutator does not take. An authority judges the values and references that it
+    // answers in the same way. Passed over without a word is what a newer peer tells of attributes that are
+    // unknown here, and what is about entities that have gone. Unknown enumerators are counted, and refused
+    // only within a value, a removal or the arguments of a root.
     std::function<void(std::exception const&)> onRefused{};
     // Told of a change that will not reach the peer: it is too long, there is no memory to note it, or the
     // entity is read-only here. For a root that cannot arrive at all the id is 0.

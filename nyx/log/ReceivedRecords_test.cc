@@ -548,6 +548,82 @@ TEST_F(Received, SynchronisationModes) {
   EXPECT_TRUE(own->groups("list"));
 }
 
+// It must not pass for any other key.
+TEST_F(Received, NothingUnderAKeyThatIsNoNumber) {
+  auto const signal = [](double length) {
+    return created(kChip, 273, items(length, 9.0, U16(1), U16(2), U16(3), U64(60)));
+  };
+  double const nan = std::numeric_limits<double>::quiet_NaN();
+  apply({signal(1), marker(kChip, 273, kBegin), signal(1)});
+  for (Record const& record : {signal(nan), open(kChip, -273, item(nan))})
+    EXPECT_EQ(refusalOf(record), "a key that is not a number");
+  apply({marker(kChip, 273, kEnd)});
+  EXPECT_EQ(keysOf(*chip, 273), "1");
+}
+
+// ---- What a peer writes to the entities of an authority
+
+struct ReceivedByAuthority : Received {
+  ReceivedByAuthority() {
+    log = new AttrLog(arrivals, {.isAuthority = true,
+                                 .onRefused = [this](std::exception const& e) { refusal = e.what(); }});
+    own->dedoduvPortConfigIs(DedoduvPortId(1), 2);
+    own->serdesSignalParamsMapIs(Units::Meters(1), Units::Meters(2), {});
+    log->join(own);
+    answersTo({joined("Fru::Gpo", items("gpo", kGpo)),
+               joined("Hardware::Phy::Wc40Config", items("phy", U64(0), "", "", U8(3), kPhy))});
+  }
+  Records answersTo(std::initializer_list<Record> records) {
+    for (Record const& record : records) log->received(bytesOf(record));
+    while (log->run()) {
+    }
+    return answers();
+  }
+
+  static constexpr U64 kOwn = 2, kOwnPort = 4;  // odd for the peer
+  Ptr<DedoduvConfig> const own = new DedoduvConfig("own");
+};
+
+TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
+  std::string const wrongType = "Entity is the wrong type";
+  auto const whole = [](U64 entity, S32 attribute, Records const& elements = {}) {
+    Records all = {marker(entity, attribute, kBegin)};
+    all.insert(all.end(), elements.begin(), elements.end());
+    all.push_back(marker(entity, attribute, kEnd));
+    return all;
+  };
+  struct {
+    char const* what;
+    Record record;
+    std::string refusal;
+    Records answers;
+  } const cases[] = {
+      {"a value", sized(kOwn + 1, 263, item(U16(5))), "", {sized(kOwn, 263, item(U16(0)))}},
+      {"an unknown enumerator", open(kOwn + 1, 258, item(U32(99))), "", {open(kOwn, 258, item(U32(0)))}},
+      {"a number out of bounds", open(kOwn + 1, 266, item(U8(129))),
+       "FapId::value < FapId::min or > FapId::null not allowed", Records{open(kOwn, 266, item(U8(128)))}},
+      {"a reference to another type", open(kOwn + 1, 271, item(kPhy)), wrongType,
+       Records{open(kOwn, 271, item(U64(0)))}},
+      {"an element of another type", open(kOwnPort + 1, 391, item(kGpo)), wrongType, whole(kOwnPort, 391)},
+      {"a null element", open(kOwnPort + 1, 391, item(U64(0))),
+       "null _phyConfig parameter to mutator for Hardware::Diradu::DedoduvPortConfig::phyConfig not "
+       "allowed\"",
+       whole(kOwnPort, 391)},
+      {"a child that refers to another type", created(kOwn + 1, 274, items(U8(7), kGpo, U64(30))), wrongType,
+       whole(kOwn, 274)},
+      {"a key that is no number", open(kOwn + 1, -273, item(std::numeric_limits<double>::quiet_NaN())),
+       "a key that is not a number",
+       whole(kOwn, 273, {created(kOwn, 273, items(1.0, 2.0, U16(0), U16(0), U16(0), U64(6)))})},
+      {"an unknown attribute", sized(kOwn + 1, 9999, item(true)), "", {}},
+  };
+  for (auto const& [what, record, refusal, answers] : cases) {
+    this->refusal.clear();
+    EXPECT_EQ(answersTo({record}), answers) << what;
+    EXPECT_EQ(this->refusal, refusal) << what;
+  }
+  EXPECT_EQ(log->unknownEnums(), 1u);
+}
+
 // ---- What is there already
 
 TEST_F(Received, ChildrenThatAreThereAlready) {

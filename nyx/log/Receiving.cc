@@ -237,12 +237,27 @@ void StreamAdapter::applyText(std::size_t index, In& in) {
 
 // ---- Elements of collections
 
+// The key that a record begins with, if the attribute has keys. No removal names an unknown enumerator.
+std::optional<Value> StreamAdapter::nextKey(std::size_t index, bool isRemoval, In& in) {
+  NyxAttr const& a = attribute(index);
+  std::optional<Value> key;
+  if (!a.isCollection()) return key;
+  void* const told = key.emplace(*a.keyType).get();
+  if (isRemoval)
+    a.keyType->operations.read(*a.keyType, told, in);
+  else
+    read(*a.keyType, told, in);
+  checkKey(*a.keyType, told);
+  return key;
+}
+
 void StreamAdapter::applyElement(std::size_t index, In& in) {
   NyxAttr const& a = attribute(index);
   bool const hasOwnKey = attributes_[index].hasOwnKeys;
   Value key(*a.keyType), value(a.type);
   if (!hasOwnKey) {
     read(*a.keyType, key.get(), in);
+    checkKey(*a.keyType, key.get());
     named(index, key.get());  // though its value may be refused
   }
   In again = in;
@@ -262,8 +277,7 @@ void StreamAdapter::applyElement(std::size_t index, In& in) {
 void StreamAdapter::applyRemoval(std::size_t index, In& in, char const* argumentsEnd) {
   NyxAttr const& a = attribute(index);
   if (!a.remove || a.kind == AttrKind::array) return;  // no removals are told of these
-  std::optional<Value> key;
-  if (a.isCollection()) a.keyType->operations.read(*a.keyType, key.emplace(*a.keyType).get(), in);
+  std::optional<Value> const key = nextKey(index, true, in);
   if (argumentsEnd) in.skipTo(argumentsEnd);
   remove(index, key ? key->get() : nullptr);
 }
@@ -311,6 +325,7 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   ToldArguments told = toldOfChild(index, in);
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? told.first() : nullptr;
+  if (key) checkKey(*a.keyType, key);
   Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextEntityId();
@@ -488,12 +503,10 @@ void StreamAdapter::countMarker(std::size_t index) {
 
 // An element is there, though it cannot be told now: the running transfer leaves it.
 void StreamAdapter::keep(std::size_t index, In& in) {
-  NyxAttr const& a = attribute(index);
-  std::optional<Value> key;
-  if (a.isCollection()) read(*a.keyType, key.emplace(*a.keyType).get(), in);
+  std::optional<Value> const key = nextKey(index, false, in);
   void const* const address = key ? key->get() : nullptr;
   if (address) named(index, address);
-  Entity* const child = attributes_[index].hasAdapters ? this->child(a, address) : nullptr;
+  Entity* const child = attributes_[index].hasAdapters ? this->child(attribute(index), address) : nullptr;
   if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ &= ~muted;
 }
 
@@ -513,46 +526,53 @@ void StreamAdapter::applySyncMode(U32 mode) {
 
 // ---- Answering
 
-// This end alone decides about the entity. The peer gets what it has written about back as it is here.
+// This end alone decides about the entity. The peer gets what it has written about back as it is here, also
+// when the record is refused.
 void StreamAdapter::answer(AttributeId id, U32 kind, In& in) {
   char const* argumentsEnd = nullptr;
   if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
   bool const isRemoval = S32(id) < 0;
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
-  if (index == StreamedAttrs::kNone) return;
-
-  bool const isMarker = kind >= U32(Marker::begin) && kind <= U32(Marker::keep);
-  if (isMarker && kind != U32(Marker::end)) return;
-  if (!attribute(index).isCollection())
-    answerItem(index, nullptr);
-  else if (isMarker || !answerElement(index, isRemoval, in))
-    markWhole(index);
-}
-
-// False when the key cannot be told from the record.
-bool StreamAdapter::answerElement(std::size_t index, bool isRemoval, In& in) {
-  NyxAttr const& a = attribute(index);
-  bool const hasOwnKey = attributes_[index].hasOwnKeys;
-  Value key(*a.keyType);
+  Marker const marker = Marker(kind);
+  if (index == StreamedAttrs::kNone || marker == Marker::begin || marker == Marker::abort) return;
+  if (marker == Marker::end) return answerItem(index, nullptr);
   try {
-    if (isRemoval || !hasOwnKey) {
-      read(*a.keyType, key.get(), in);
-    } else {
-      Value element(a.type);
-      read(a.type, element.get(), in);
-      if (a.refersToEntities() && !entityAt(element.get())) return false;
-      readKey(a, element.get(), key);
-    }
-  } catch (std::exception const&) {
-    return false;
+    bool const isKeyAlone = isRemoval || marker == Marker::keep;
+    std::optional<Value> const key = isKeyAlone ? nextKey(index, isRemoval, in) : judge(index, in);
+    if (argumentsEnd) in.skipTo(argumentsEnd);
+    answerItem(index, key ? key->get() : nullptr);
+  } catch (...) {
+    answerItem(index, nullptr);
+    throw;
   }
-  answerItem(index, key.get());
-  return true;
 }
 
-// What the peer had of a child may have gone with all below it, so it is told of that anew.
+// Reads what others would apply, and returns its key. An error in it is how a peer of another version is
+// noticed.
+std::optional<Value> StreamAdapter::judge(std::size_t index, In& in) {
+  NyxAttr const& a = attribute(index);
+  if (attributes_[index].hasOwnKeys) {
+    Value element(a.type);
+    read(a.type, element.get(), in);
+    void const* const told = element.get();
+    if (a.refersToEntities() && !entityAt(told)) a.set(entity_, &told, nullptr);  // which refuses it
+    std::optional<Value> key(std::in_place, *a.keyType);
+    readKey(a, told, *key);
+    return key;
+  }
+  std::optional<Value> key = nextKey(index, false, in);
+  std::vector<CreatorArgument> const& creation = attributes_[index].creation;
+  for (std::size_t i = a.isCollection(); i < creation.size(); ++i)
+    read(creation[i].type, Value(creation[i].type).get(), in);
+  if (!a.ownsEntities() && !attributes_[index].isText) read(a.type, Value(a.type).get(), in);
+  return key;
+}
+
+// Tells the peer what is here, of a collection without a key all. What the peer had of a child may have gone
+// with all below it, so it is told of that anew.
 void StreamAdapter::answerItem(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
+  if (a.isCollection() && !key) return markWhole(index);
   Entity* const child = a.ownsEntities() ? this->child(a, key) : nullptr;
   mark(index, key);
   if (child) log_->lose(*child);

@@ -303,6 +303,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
 
   void applyValue(std::size_t index, NboAttrLog::In& in);
   void applyText(std::size_t index, NboAttrLog::In& in);
+  std::optional<Value> nextKey(std::size_t index, bool isRemoval, NboAttrLog::In& in);
   void applyElement(std::size_t index, NboAttrLog::In& in);
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void remove(std::size_t index, void const* key);
@@ -323,7 +324,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void applySyncMode(U32 mode);
 
   void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
-  bool answerElement(std::size_t index, bool isRemoval, NboAttrLog::In& in);
+  std::optional<Value> judge(std::size_t index, NboAttrLog::In& in);
   void answerItem(std::size_t index, void const* key);
 
   FlowIn& flowIn() {

@@ -1,5 +1,5 @@
 // A peer that sends anything at all. What this end refuses changes nothing, and whatever has come, the next
-// good record is applied.
+// good record is applied. An authority keeps its own entities as they are.
 #include <random>
 
 #include "hw/Torvane.h"
@@ -45,7 +45,9 @@ std::string address(Entity const& entity) {
 }
 
 struct End {
-  End() {
+  explicit End(bool isAuthority = false)
+      : log(new AttrLog(arrivals, {.isAuthority = isAuthority,
+                                   .onRefused = [this](std::exception const& e) { refusal = e.what(); }})) {
     own->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(1), 2)->portSerdesIs(portModeEt40G);
     log->join(own);
     while (log->run()) {
@@ -58,8 +60,7 @@ struct End {
   std::optional<std::string> refusal;
   Ptr<Config> own = configFactory("own");
   Ptr<Dir> arrivals = new Dir("arrivals");
-  Ptr<AttrLog> log =
-      new AttrLog(arrivals, {.onRefused = [this](std::exception const& error) { refusal = error.what(); }});
+  Ptr<AttrLog> log;
   Ptr<AttrLog> further = new AttrLog(nullptr, {.capacity = 4096, .maxMessageSize = 512});
   Ptr<Forwarder> forwarder = new Forwarder(arrivals, further);
 };
@@ -255,10 +256,12 @@ std::vector<std::string> const& corpus() {
   return all;
 }
 
-int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size) {
-  End end;
+namespace {
+
+void attack(bool isAuthority, std::vector<std::string> const& records) {
+  End end(isAuthority);
+  std::string const own = treeText(std::vector{end.own}, address);
   std::string before = end.everything();
-  std::vector<std::string> const records = recordsIn({reinterpret_cast<char const*>(data), size});
   for (std::string const& record : records) {
     end.refusal.reset();
     end.log->received(record);
@@ -271,11 +274,20 @@ int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size) {
             end.refusal.value_or(""));
     before = after;
   }
-  if (end.log->isBroken() || (!records.empty() && !isWhole(records.back()))) return 0;
+  if (isAuthority)
+    return require(treeText(std::vector{end.own}, address) == own, "an authority has given in");
+  if (end.log->isBroken() || (!records.empty() && !isWhole(records.back()))) return;
   bool const complete = !end.own->complete();  // attribute 259 of the entity that the peer knows as 3
   end.log->received(recordOf({3, 259, false, 1}, {reinterpret_cast<char const*>(&complete), 1}));
   end.log->run();
   require(end.own->complete() == complete, "a good record is not applied");
+}
+
+}  // namespace
+
+int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size) {
+  std::vector<std::string> const records = recordsIn({reinterpret_cast<char const*>(data), size});
+  for (bool const isAuthority : {false, true}) attack(isAuthority, records);
   return 0;
 }
 
