@@ -25,7 +25,8 @@
 //   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then
 //   A          0x101  a text starts again      nothing: its parts so far do not count
 //   A          0x102  a collection has come    nothing
-//   A          0x103  an element comes later   key: what the peer has there stays until then
+//   A          0x103  something comes later    key, if it has one: what the peer has there stays until
+//                                              then, and is told if the peer alone decides about it
 //   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all collections, 0 and 1 also
 //                                              for 0x102
 //   0x90       0      a child, for peers of    length up to the end of the attributes (U16), and up to the
@@ -91,7 +92,7 @@ enum class Marker : U32 {
   begin = 0x100,  // of a whole collection
   abort = 0x101,  // of a text that goes in pieces
   end = 0x102,
-  keep = 0x103,  // with a key: the element is there, and follows later
+  keep = 0x103,  // something is there, or an element under a key, and follows later
 };
 
 constexpr AttributeId kSyncMode = 0x87;

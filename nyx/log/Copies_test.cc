@@ -119,6 +119,21 @@ TEST_F(Connected, AReferenceThatIsRemovedWhileItsTargetComesBackStaysAway) {
   EXPECT_FALSE(copyOf(phys)->phyConfig("phy"));
 }
 
+// Nobody but an authority takes it back.
+TEST_F(Connected, AReferenceInATreeOfThePeerWaitsForItsTarget) {
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  copyOf(chip)->resetIs(gpo);
+  drain();
+  EXPECT_EQ(copyOf(chip)->reset(), gpo);
+  driver.log->join(gpo);
+  drain();
+  ASSERT_TRUE(chip->reset());
+  EXPECT_EQ(chip->reset(), copyOf(gpo));
+}
+
 TEST_F(Connected, AChildThatBecomesARootKeepsWhoRefersToIt) {
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
   Ptr<Wc40Config> phy;
@@ -612,11 +627,17 @@ TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
   auto const port = chip->dedoduvPortConfigIs(DedoduvPortId(1), 2);
   port->intfNameIs("Ethernet1");
   auto const lane = chip->serdesConfigIs({1, 1}, 0, 0, false, false, 0, 5, 0, 0, 0, false, 0, 0, 0, 0);
+  chip->dedoduvPortLedConfigIs("led", DedoduvPortId(1), DedoduvPortId(1), DedoduvPortId(1));
+  chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), nullptr);
   agent.log->join(chip);
   drain();
   Ptr<DedoduvConfig> const copy = copyOf(chip);
   std::string const before = treeText(std::vector{chip}, Nyx::placeInTree);
 
+  // The agent never hears of these.
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<TempSensorConfig> const temperature = new TempSensorConfig("temperature");
   std::function<void()> const writes[] = {
       [&] { copy->unitIs(8); },
       [&] { copy->hwRevIs("C"); },
@@ -628,6 +649,14 @@ TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
       [&] {
         copy->dedoduvPortConfigDel(DedoduvPortId(1));
         copy->dedoduvPortConfigIs(DedoduvPortId(1), 9)->intfNameIs("other");
+      },
+      [&] { copy->resetIs(gpo); },
+      [&] { copy->dedoduvPortLedConfig("led")->ledColorGposIs("red", gpo); },
+      [&] { copy->dedoduvPortConfig(DedoduvPortId(1))->phyConfigIs(phy); },
+      [&] { copy->dedoduvTempSensorConfigIs(Hardware::SensorId(2), temperature); },
+      [&] {
+        copy->dedoduvTempSensorConfigDel(Hardware::SensorId(1));
+        copy->dedoduvTempSensorConfigIs(Hardware::SensorId(1), temperature);
       },
       [&] { driver.log->adapter(*copy)->doThis(); },
   };

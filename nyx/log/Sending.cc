@@ -93,10 +93,12 @@ bool StreamAdapter::mayWriteText() const {
 }
 
 // Sends an attribute or element as it is now, or leaves it for later.
-StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) {
+void StreamAdapter::write(std::size_t index, void const* key) {
   Outcome outcome = Outcome::sent;
   try {
     outcome = put(index, key);
+    // The peer leaves what it has there, or, where it alone decides, gives that back.
+    if (outcome == Outcome::waits) putMarker(index, Marker::keep, key);
   } catch (AttrLogRecordException const&) {  // it would never go out
     if (flowOut_) unmark(index, key);
     if (!isPassing()) throw;
@@ -109,7 +111,6 @@ StreamAdapter::Outcome StreamAdapter::write(std::size_t index, void const* key) 
     mark(index, key);
   else if (flowOut_ && (!key || !flowOut_->changed.empty()))
     unmark(index, key);
-  return outcome;
 }
 
 inline StreamAdapter::Outcome StreamAdapter::put(std::size_t index, void const* key) {
@@ -507,7 +508,7 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
   auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
   while (auto const element = next()) {
     last.emplace(*a.keyType, element.key);
-    if (write(index, last->get()) == Outcome::waits) putMarker(index, Marker::keep, last->get());
+    write(index, last->get());
     if (!log_->mayGoOn() && (flow.text || next())) return false;
   }
   putMarker(index, Marker::end);

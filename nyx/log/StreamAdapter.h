@@ -220,7 +220,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
 
   // A record went out, there was no room for it, or it names an entity that the peer does not know yet.
   enum class Outcome { sent, full, waits };
-  Outcome write(std::size_t index, void const* key);
+  void write(std::size_t index, void const* key);
   Outcome put(std::size_t index, void const* key);
   Outcome putOther(std::size_t index, void const* key);
   NboAttrLog::Out& begin(AttributeId id, U32 length = 0, U32 kind = 0);

@@ -50,9 +50,9 @@ void Comparison::compare(Entity& original, Entity& copy) {
 bool Comparison::compare(NyxAttr const& a, std::string const& place, Ptr<GenericIf> const& original,
                          Ptr<GenericIf> const& copy) {
   std::string const mine = text(a, original, side_), theirs = text(a, copy, !side_);
-  if (mine == kWaits || theirs == kWaits) return false;
   bool const isLost = (original && (mine == kNone || hasNoOriginal(*original, side_))) ||
                       (copy && (theirs == kNone || hasNoOriginal(*copy, !side_)));
+  if (mine == kWaits || (theirs == kWaits && (!isAuthority_ || isLost))) return false;
   hasLost_ |= isLost;
   if (hasRefused_ && a.kind == AttrKind::references && original && mine == kNone) return true;
   if (mine != theirs) {

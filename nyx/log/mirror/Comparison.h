@@ -9,12 +9,14 @@ namespace Nyx::Mirror {
 
 // Compares what the two ends of a connection hold, through views. Any difference is a Failure.
 //
-// What refers to an entity that is not on the log has to wait for it, and may differ until then.
+// What refers to an entity that is not on the log has to wait for it, and may differ until then. Who decides
+// about its own entities alone takes back what the other end has put there.
 class Comparison {
  public:
   // A reference that has crossed the removal of its entity is refused, and a collection keeps what it had
   // under the key.
-  Comparison(Link const& link, bool hasRefused) : link_(link), hasRefused_(hasRefused) {}
+  Comparison(Link const& link, bool hasRefused, bool isAuthority)
+      : link_(link), hasRefused_(hasRefused), isAuthority_(isAuthority) {}
 
   // The end that has joined the roots holds the originals.
   void compareRoots(int side, std::vector<Ptr<Entity>> const& roots);
@@ -34,7 +36,7 @@ class Comparison {
   void findLeftWork(Entity const& entity, int side, bool mayWait) const;
 
   Link const& link_;
-  bool const hasRefused_;
+  bool const hasRefused_, isAuthority_;
   int side_ = 0;            // that holds the originals
   std::set<U64> compared_;  // ids as the first end has them
   bool hasWaiting_ = false, hasLost_ = false;

@@ -425,13 +425,13 @@ void World::settle(Random& random) {
   if (tell_) tell_("all arrives");
   drain();
   if (tell_) tell_("all has arrived");
-  Comparison first(links_[0], hasRefused_);
+  Comparison first(links_[0], hasRefused_, isAuthority_);
   for (int side = 0; side < 2; ++side) first.compareRoots(side, roots_[side]);
   first.findLeftEntities();
   hasWaiting_ = first.hasWaiting();
   hasLost_ = first.hasLost();
   if (links_.size() == 1) return;
-  Comparison second(links_[1], false);
+  Comparison second(links_[1], false, isAuthority_);
   Entities all = roots_[1];
   for (Ptr<Entity> const& root : links_[0].ends[1].arrivals->entities()) all.push_back(root);
   second.compareRoots(0, all);
