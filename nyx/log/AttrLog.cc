@@ -178,10 +178,9 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
     gone->enter(roots_);
   }
   adapter.rootRecord_.reset();
-  adapter.isOn_ = adapter.isRoot_ = false;
+  adapter.isOn_ = adapter.isRoot_ = adapter.isNew_ = false;
   adapter.flags_ = 0;
   adapter.leave();
-  adapter.firstPassesIs(0);
   adapter.syncMode_ = StreamAdapter::unsynchronized;
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
@@ -305,22 +304,35 @@ bool AttrLog::sendRoot() {
   return true;
 }
 
-// The peer is to be told once the root has arrived with all that it holds.
+// The peer is to be told once the root has arrived with all that it holds. What waits for its turn by now may
+// be what the tree refers to.
 void AttrLog::wantWhole(StreamAdapter& root) {
   if (!root.isOn_ || isWhole(*root.entity_)) return;
   if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(arriving_);
-  root.firstPassesIs(2);
+  needed_.takeAll(wanted_);
+  needNew(root);
 }
 
-// Tells the peer that the next root is whole. All on the log wait for one another, since they may refer to
-// one another.
+// The trees on their way are not whole before the entity has sent all that it has to send by now.
+void AttrLog::need(StreamAdapter& adapter) {
+  adapter.isThrough_ = false;
+  if (!adapter.isEmpty() && !adapter.isPassing()) adapter.enter(needed_);
+}
+
+// The same for one that goes for the first time. What its references wait for is needed too, if it comes in
+// time; what they are changed to later is not, or changes could put off the end for ever.
+void AttrLog::needNew(StreamAdapter& adapter) {
+  need(adapter);
+  adapter.isNew_ = !adapter.isEmpty();
+}
+
+// Tells the peer that the next root is whole.
 bool AttrLog::sendWhole() {
   StreamAdapter::RootRecord* const next = arriving_.first();
-  if (!next || unfinished_) return false;
+  if (!next || !needed_.isEmpty()) return false;
   StreamAdapter& root = *next->coming;
-  if (root.flowOut_ && root.flowOut_->walk) root.firstPassesIs(1);  // the record would end that transfer
-  if (root.firstPasses_) return false;
   if (!root.isSilent()) {  // else it comes back when it may speak
+    if (root.flowOut_ && root.flowOut_->walk) return need(root), false;  // the record would end that transfer
     out_->nextHeaderIs({.entityId = root.entityId_, .attributeId = kSyncMode});
     out_->put(U32(StreamAdapter::synchronized));
     out_->end();
@@ -371,20 +383,26 @@ bool AttrLog::mayGoOn() {
   return !isStopped_;
 }
 
-// Gives the first of those that have something to send its pass. It keeps its turn when that throws.
+// Gives one of those that have something to send its pass: in turn one that trees on their way need, and
+// another one. It keeps its place when that throws.
 bool AttrLog::runPass() {
-  Ptr<StreamAdapter> const adapter = wanted_.first();
+  bool const isNeeded = wanted_.isEmpty() || (isTurnOfNeeded_ && !needed_.isEmpty());
+  Ptr<StreamAdapter> const adapter = (isNeeded ? needed_ : wanted_).first();
   if (!adapter) return false;
+  isTurnOfNeeded_ = !isNeeded;
   AttributeId const next = adapter->handleAttrFlowOut(adapter->flowOut_->from);
   adapter->leave();
-  if (adapter->flowOut_) {  // else the entity has left the log
-    adapter->flowOut_->from = next;
-    if (adapter->flowOut_->hasDirtyAttributes())
-      adapter->wantPass();  // a silent one asks again when it may speak
-    else
-      adapter->flowOut_.reset();
-    U8 const left = adapter->firstPasses_;
-    adapter->firstPassesIs(left && !next ? left - 1 : left);
+  if (!adapter->flowOut_) return true;  // the entity has left the log
+  adapter->flowOut_->from = next;
+  if (!adapter->flowOut_->hasDirtyAttributes()) adapter->flowOut_.reset();
+  bool const isThrough = !next, wasThrough = adapter->isThrough_;
+  adapter->wantPass();  // a silent one asks again when it may speak
+  // What was marked during a pass may stand before the place where that was, so a tree needs two.
+  if (isNeeded && !adapter->isEmpty() && !(isThrough && wasThrough)) {
+    need(*adapter);
+    adapter->isThrough_ = isThrough || wasThrough;
+  } else {
+    adapter->isNew_ = false;
   }
   return true;
 }

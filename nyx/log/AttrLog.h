@@ -146,6 +146,10 @@ class AttrLog : public PtrInterface {
   void wantRoot(StreamAdapter& root);
   bool sendRoot();
   void wantWhole(StreamAdapter& root);
+  void need(StreamAdapter& adapter);
+  void needNew(StreamAdapter& adapter);
+  // What is told now belongs to trees that are on their way.
+  bool isTellingNeeded() { return needed_.first() && needed_.first()->isPassing(); }
   bool sendWhole();
   U32 rootFlags() const;
   bool runPass();
@@ -162,8 +166,8 @@ class AttrLog : public PtrInterface {
 
   // run() has something to write.
   bool isBehind() const {
-    return !roots_.isEmpty() || !arriving_.isEmpty() || !wanted_.isEmpty() || !untold_.isEmpty() ||
-           !claimed_.empty();
+    return !roots_.isEmpty() || !arriving_.isEmpty() || !needed_.isEmpty() || !wanted_.isEmpty() ||
+           !untold_.isEmpty() || !claimed_.empty();
   }
   bool advance();
   bool flush(int descriptor);
@@ -197,11 +201,12 @@ class AttrLog : public PtrInterface {
   Ring<StreamAdapter::RootRecord> roots_;     // on their way onto the log, or off it
   Ring<StreamAdapter::RootRecord> arriving_;  // on the log, but not yet whole at the peer
   Ring<StreamAdapter> wanted_;                // have something to send
-  std::size_t unfinished_ = 0;                // of them, those with first passes to come
+  Ring<StreamAdapter> needed_;                // the same, and no root is whole before that has gone
   std::exception_ptr letOut_;                 // the first error that reactors have let out
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass
+  bool isTurnOfNeeded_ = false;
   bool isRunning_ = false;
   bool isBroken_ = false;
 };

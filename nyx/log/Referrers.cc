@@ -15,6 +15,7 @@ std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t inde
       index == kCreation ? Item(index) : Item(index, attribute(index), key), *this);
   reference.item = &item;
   reference.isWaiting = isWaiting;
+  reference.isInitial = isNew_;
   reference.enter(isWaiting ? to.waiting : to.others);
   return id;
 }
@@ -76,11 +77,8 @@ void AttrLog::untell(Ring<StreamAdapter::Reference>& references) {
   }
 }
 
-// Each is forgotten once it is marked, so what there was no memory for is still known. No tree is whole
-// without them, unless it is a mere change that has led here.
+// Each is forgotten once it is marked, so what there was no memory for is still known.
 void AttrLog::markUntold() {
-  StreamAdapter const* const passing = wanted_.first();
-  bool const isChange = !isRunning_ || (passing && passing->isPassing() && !passing->firstPasses_);
   while (StreamAdapter::Reference const* const untold = untold_.first()) {
     StreamAdapter& from = untold->from;
     Item const& item = *untold->item;
@@ -88,7 +86,7 @@ void AttrLog::markUntold() {
       wantRoot(from);
     else if (from.isOn_)
       from.mark(item.index, item.keyAddress());
-    if (!isChange) from.firstPassesIs(2);
+    if (untold->isInitial) need(from);
     from.forgetReferences(item.index, item.keyAddress());
   }
 }

@@ -246,7 +246,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
   if (isWhole) adapter.doThis();
-  if (firstPasses_) adapter.firstPassesIs(2);
+  if (log_->isTellingNeeded()) log_->needNew(adapter);
   return Outcome::sent;
 }
 
@@ -331,13 +331,9 @@ bool StreamAdapter::dropText(std::size_t index, void const* key) {
 
 void StreamAdapter::wantPass() {
   bool const isWanted = !isEmpty();
-  if (flowOut_ && !isWanted && !isSilent()) enter(log_->wanted_);
-}
-
-void StreamAdapter::firstPassesIs(U8 count) {
-  if (isEmpty()) count = 0;  // it has nothing to send, or is silent
-  log_->unfinished_ += bool(count) - bool(firstPasses_);
-  firstPasses_ = count;
+  if (!flowOut_ || isWanted || isSilent()) return;
+  enter(log_->wanted_);
+  isThrough_ = false;
 }
 
 void StreamAdapter::flagsIs(U32 flags) {
@@ -535,7 +531,6 @@ void StreamAdapter::end() {
   isOn_ = isRoot_ = false;
   entityId_ = 0;
   leave();
-  firstPassesIs(0);
   flowOut_.reset();
   links_.reset();
   rootRecord_.reset();

@@ -239,7 +239,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool dropText(std::size_t index, void const* key);
 
   void wantPass();
-  void firstPassesIs(U8 count);
   void mark(std::size_t index, void const* key);
   void markWhole(std::size_t index);
   void unmark(std::size_t index, void const* key);
@@ -267,6 +266,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
     StreamAdapter& from;
     Item const* item = nullptr;
     bool isWaiting = false;  // until the peer can be told of it, or told again
+    bool isInitial = false;  // no tree on its way is whole without it
 
     Reference(StreamAdapter& adapter) : from(adapter) {}
   };
@@ -340,12 +340,11 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isOn_ = false;    // the peer knows the entity
-  bool isRoot_ = false;  // joined to the log on this side
-  bool isCopy_ = false;  // in a tree that the peer has joined
-  // Passes that have to come to their end before the trees on the log are whole at the peer. What is marked
-  // during one may stand before the place where that is, so there are two.
-  U8 firstPasses_ = 0;
+  bool isOn_ = false;       // the peer knows the entity
+  bool isRoot_ = false;     // joined to the log on this side
+  bool isCopy_ = false;     // in a tree that the peer has joined
+  bool isNew_ = false;      // goes for the first time, and a tree on its way needs it
+  bool isThrough_ = false;  // a pass has come to its end since the entity has something to send
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
