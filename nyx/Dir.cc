@@ -68,8 +68,12 @@ Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
 
 void Dir::entityIs(ValidPtr<Entity> const& entity) {
   if (has(*entity)) return;
-  places_.emplace(entity.get(), Place{entities_.insert(entities_.end(), entity),
-                                      byName_.emplace(entity->name(), entity.get())});
+  // What needs memory comes first, so that the entity stands everywhere or nowhere.
+  std::list<Ptr<Entity>> entered{entity};
+  std::multimap<Name, Entity*> named{{entity->name(), entity.get()}};
+  places_.emplace(entity.get(), Place{entered.begin(), named.begin()});
+  entities_.splice(entities_.end(), entered);
+  byName_.merge(named);
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, entity);
 }

@@ -1,6 +1,9 @@
 #include "nyx/Entity.h"
 
+#include <alloca.h>
+
 #include <memory>
+#include <new>
 
 #include "nyx/FromPeer.h"
 
@@ -34,23 +37,26 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
 // Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
 // and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
 // released without a call.
+//
+// This is on the way of each change, so it is inlined, which alloca() would keep the compiler from doing.
 template <class Call>
-void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
+[[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
   NotifieeConst* few[16];
   std::unique_ptr<NotifieeConst*[]> many;
   NotifieeConst** all = few;
   if (registered_ > std::size(few)) {
-    many.reset(new NotifieeConst*[registered_]);
-    all = many.get();
+    many.reset(new (std::nothrow) NotifieeConst*[registered_]);
+    // The change has been made, so nobody may miss it: without memory the stack has room.
+    all = many ? many.get() : static_cast<NotifieeConst**>(alloca(registered_ * sizeof *all));
   }
-  std::size_t count = 0;
+  NotifieeConst** end = all;
   for (NotifieeConst* r = first; r; r = r->next_)
     if (r->isListening() && r->references()) {  // not in its constructor or destructor
       r->referencesInc();
-      all[count++] = r;
+      *end++ = r;
     }
-  for (std::size_t i = 0; i < count; ++i) {
-    NotifieeConst& reactor = *all[i];
+  for (NotifieeConst** at = all; at != end; ++at) {
+    NotifieeConst& reactor = **at;
     if (reactor.references() > 1 && reactor.notifier_) {
       try {
         call(reactor);
@@ -58,7 +64,7 @@ void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
         try {
           reactor.onNotificationException(id);
         } catch (...) {
-          for (; i < count; ++i) all[i]->referencesDec();
+          for (; at != end; ++at) (*at)->referencesDec();
           throw;
         }
       }
@@ -68,7 +74,8 @@ void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
 }
 
 template <class Call>
-inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook) {
+[[gnu::always_inline]] inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key,
+                                                   Call callHook) {
   try {
     NotifieeConst* const first = tellStreamAdapter(id, key);
     if (!first) return;

@@ -116,6 +116,40 @@ TEST(WithoutMemory, AChangeGoesLaterOrSomebodyIsTold) {
   EXPECT_EQ(unsent, 262u);
 }
 
+TEST(WithoutMemory, AChangeReachesAnyNumberOfReactorsAndPeers) {
+  struct Listener : Config::Notifiee {
+    bool hasHeard = false;
+    void onComplete() override { hasHeard = true; }
+  };
+  Ptr<Config> const config = configFactory("sys");
+  Nyx::Testing::TwoEnds ends[2];
+  std::vector<Ptr<Listener>> listeners(100);
+  for (Ptr<Listener>& listener : listeners) listener = Nyx::Testing::watch<Listener>(config);
+  for (auto& each : ends) {
+    each.agent->join(config);
+    each.drain();
+  }
+  suffice(0, [&] { config->completeIs(true); });
+  for (Ptr<Listener> const& listener : listeners) EXPECT_TRUE(listener->hasHeard);
+  for (auto& each : ends) {
+    each.drain();
+    EXPECT_TRUE(each.copyOf(config)->complete());
+  }
+}
+
+TEST(WithoutMemory, ADirectoryKeepsNothingForGood) {
+  Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo");
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Ptr<Nyx::Dir> const dir = new Nyx::Dir;
+    wasEnough = suffice(requests, [&] { dir->entityIs(gpo); });
+    dir->entityDel(gpo);
+    EXPECT_TRUE(dir->entities().empty());
+    EXPECT_FALSE(dir->entry("gpo"));
+  }
+}
+
 // Wherever a run has stopped, the next one sends what is missing.
 TEST(WithoutMemory, ALogGoesOnLater) {
   using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40Status;
