@@ -3,6 +3,7 @@
 
 #include <sys/single_threaded.h>
 
+#include <atomic>
 #include <compare>
 #include <concepts>
 #include <iosfwd>
@@ -44,6 +45,7 @@ class CountedString {
     return shared_ == other.shared_ || std::string_view(*this) == std::string_view(other);
   }
   std::strong_ordering operator<=>(CountedString const& other) const {
+    if (shared_ == other.shared_) return std::strong_ordering::equal;
     return std::string_view(*this) <=> std::string_view(other);
   }
   // A view and a string convert to one another, so without these neither conversion would win.
@@ -58,6 +60,7 @@ class CountedString {
  private:
   struct Shared {
     ReferenceCount references;
+    std::atomic<U32> hash = 0;  // once somebody has asked for it
     std::size_t size;
     char* characters() { return reinterpret_cast<char*>(this + 1); }
   };

@@ -101,7 +101,8 @@ StreamAdapter* AttrLog::ofMany(Entity const& entity) const {
 // The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone or
 // with what owns it.
 StreamAdapter& AttrLog::awaited(Entity const& entity) {
-  for (Entity const* owner = entity.parent(); owner; owner = owner->parent()) adapterOf(*owner);
+  for (Entity const* owner = entity.parent(); owner; owner = owner->parent())
+    adapterOf(*owner).hasOthersBelow_ = true;
   return adapterOf(entity);
 }
 
@@ -112,6 +113,7 @@ void AttrLog::claim(StreamAdapter& adapter) {
   U64 const id = lastId_ += 2;
   claimed_.insert(id);
   renumber(adapter, id);
+  adapter.flowIn_.reset();
   adapter.isCopy_ = false;
   if (arrivals_) Arrivals::in(*arrivals_).forget(*adapter.entity_);
 }
@@ -121,7 +123,8 @@ void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
   if (StreamAdapter* const other = known(id)) release(*other);
   adapters_.erase(std::exchange(adapter.entityId_, id));
   adapters_.insert(id, kept);
-  adapter.flowIn_.reset();
+  if (adapter.flowIn_) adapter.flowIn_->texts.clear();  // the peer begins them anew
+  adapter.settleFlowIn();
   adapter.tellReferrers();
 }
 
@@ -146,9 +149,13 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
   return *adapter;
 }
 
-// Takes an entity and all that it owns off the log.
+// Takes an entity and all that it owns off the log. The peer may let it come and go as often as it likes, so
+// what is off already is not looked at again.
 void AttrLog::detach(Entity& entity) {
-  if (StreamAdapter* const adapter = entity.nyxStreamAdapter(*this)) takeOff(*adapter);
+  StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
+  if (!adapter) return;
+  takeOff(*adapter);
+  if (!std::exchange(adapter->hasOthersBelow_, false)) return;
   entity.eachChild([&](Ptr<Entity> const& child) {
     entity.nyxAccessed();
     if (child) detach(*child);
@@ -191,7 +198,7 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
 // From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
-  adapter.forgetReferences();
+  detach(*adapter.entity_);
   adapter.tellReferrers();
   adapters_.erase(adapter.entityId_);
   if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);

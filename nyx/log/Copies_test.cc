@@ -250,6 +250,23 @@ TEST_F(Connected, AReferenceThatIsToldWhileItsTargetIsAwayFollowsIt) {
   EXPECT_EQ(copyOf(status)->phyConfig(), config);
 }
 
+TEST_F(Connected, AReferenceHearsThatWhatItWaitsForHasLeftWithItsOwner) {
+  Ptr<Inventory::Bcm10GBaseTPhy> const phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+  Ptr<Fru::Gpo> const former = new Fru::Gpo("former");
+  phy->xcvrSlotIs(former);
+  agent.log->join(former);
+  agent.log->join(phy);
+  Ptr<Config> const notJoined = configFactory("sys");
+  Ptr<DedoduvConfig> const chip = notJoined->dedoduvConfigIs("chip");
+  drain();
+  phy->xcvrSlotIs(chip->dedoduvLedProcConfigIs(1));
+  drain();
+  EXPECT_EQ(copyOf(phy)->xcvrSlot(), copyOf(former));
+  notJoined->dedoduvConfigDel("chip");
+  drain();
+  EXPECT_FALSE(copyOf(phy)->xcvrSlot());
+}
+
 // The status is about to be told of again, since its configuration has come back.
 TEST_F(Connected, ARootThatLeavesAndComesBackWhileTheLogIsFullIsThere) {
   connect({.capacity = 1});

@@ -4,18 +4,38 @@
 #include <ctime>
 
 #include "hw/Torvane.h"
+#include "nyx/log/RecordTesting.h"
 #include "nyx/log/Testing.h"
 
 using namespace Hardware::Diradu;
+using namespace Nyx::Testing;
 using Nyx::Ptr, Nyx::Name;
 
 namespace {
 
-struct Many : Nyx::Testing::TwoEnds {
+struct Many : TwoEnds {
   explicit Many(int count) {
     for (int i = 0; i < count; ++i) gpos.push_back(new Fru::Gpo(Name(std::to_string(i))));
   }
   std::vector<Ptr<Fru::Gpo>> gpos;
+
+  // ---- Another peer, which may say what it likes
+
+  static constexpr U64 kConfig = 2, kOther = 4, kChip = 6, kCold = 8, kHot = 10, kPhy = 12, kPhys = 14;
+  void hear(Record const& record) const {
+    log->received(bytesOf(record));
+    log->run();
+  }
+  // A chip that owns many LED processors.
+  void hearOfChip() const {
+    hear(joined("Hardware::Diradu::Config", items("sys", kConfig)));
+    hear(joined("Hardware::Diradu::Config", items("other", kOther)));
+    hear(created(kConfig, 258, items("chip", kChip)));
+    for (U32 i = 0; i < gpos.size(); ++i) hear(created(kChip, 270, items(i, newId(i))));
+  }
+  U64 newId(std::size_t i) const { return kPhys + 2 * (i + 1); }
+  std::string longName() const { return std::string(20 * gpos.size(), 'x'); }
+  Ptr<Nyx::AttrLog> const log = new Nyx::AttrLog(arrivals);
 };
 
 using Work = std::function<void()>;
@@ -70,6 +90,47 @@ Scenario const scenarios[] = {
            many.agent->join(gpo);
            many.drain();
          }
+       };
+     }},
+    {"a chip that the peer moves to another owner and back",
+     [](Many& many) {
+       many.hearOfChip();
+       return [&] {
+         for (std::size_t i = 0; i < many.gpos.size(); ++i)
+           many.hear(created(i % 2 ? Many::kConfig : Many::kOther, 258, items("chip", Many::kChip)));
+       };
+     }},
+    {"a chip that comes under ever new ids, each time with the begin of what it owns",
+     [](Many& many) {
+       many.hearOfChip();
+       return [&] {
+         for (std::size_t i = 0; i < many.gpos.size(); ++i) {
+           U64 const id = many.newId(many.gpos.size() + i);
+           many.hear(created(Many::kConfig, 258, items("chip", id)));
+           many.hear(marker(id, 270, kBegin));
+         }
+       };
+     }},
+    {"the length of the names of what a child is made with",
+     [](Many& many) {
+       many.hearOfChip();
+       for (U64 const sensor : {Many::kCold, Many::kHot})
+         many.hear(joined("Environment::Temperature::TempSensorConfig", items(many.longName(), sensor)));
+       return [&] {
+         for (std::size_t i = 0; i < many.gpos.size(); ++i)
+           many.hear(
+               created(Many::kChip, 274,
+                       items(U8(1), i % 2 ? Many::kCold : Many::kHot, many.newId(many.gpos.size() + i))));
+       };
+     }},
+    {"the length of the name that an element has as its key",
+     [](Many& many) {
+       many.hear(
+           joined("Hardware::Phy::Wc40Config", items(many.longName(), U64(0), "", "", U8(3), Many::kPhy)));
+       many.hear(joined("Hardware::Phy::Wc40ConfigPtrDir", items("phys", Many::kPhys)));
+       return [&] {
+         for (std::size_t i = 0; i < many.gpos.size(); ++i)
+           many.hear(open(Many::kPhys, 258, item(Many::kPhy)));
        };
      }},
     {"directories",

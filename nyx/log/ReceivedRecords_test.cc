@@ -36,9 +36,6 @@ struct Received : testing::Test {
     chip = config->dedoduvConfig("chip");
     port = chip->dedoduvPortConfig(DedoduvPortId(1));
   }
-  static Record joined(char const* type, std::string const& arguments) {
-    return open(1, 0x88, items(U8(1), type) + arguments);
-  }
 
   // What is wrong with a record. One that is refused changes nothing, and the next one is applied.
   std::string refusalOf(Record const& record) {

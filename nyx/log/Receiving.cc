@@ -342,31 +342,33 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
   // its owner was off the log.
   bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
-  bool const isKept = present && isNew && !isReplaced && told.takeOver(*present);
-  if (isKept && isKnown) log_->renumber(*adapter, childId_);  // also for what reactors make of the arguments
+  bool const fits = present && told.takeOver(*present);
+  if (fits && isKnown && isNew && !isReplaced)
+    log_->renumber(*adapter, childId_);  // also for what reactors make of the arguments
+
+  // The mutator replaces a single child itself, keeps a boxed one, and refuses any other with an error that
+  // takes as long as the names in it.
+  bool const isOther =
+      present && (fits ? isReplaced : key && (isReplaced || isUntold || !a.is(AttrTraits::boxed)));
 
   Applying applying(*this, index, key);
-  auto const replace = [&] {
+  if (isOther) {
     a.remove(entity_, &key, nullptr);
     applying.again();
-    a.set(entity_, told, nullptr);
-  };
-  try {
-    a.set(entity_, told, nullptr);
-  } catch (NameInUseException const&) {  // the present child has other arguments
-    replace();
   }
+  a.set(entity_, told, nullptr);
   if (!(flags_ & reactorActive)) return;
   if (!key) entity_->nyxAccessed();
-  if (isReplaced || (isUntold && !told.fit(*present))) return replace();
   nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
   if (isUntold && isOn_)
     if (Entity* const child = this->child(a, key)) log_->adapterOf(*child).doThis();
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
-  if (Entity* const child = isOn_ ? this->child(owner, key) : nullptr)
-    log_->bindTold(*child, childId_, flags_ & inherited, isCopy_);
+  Entity* const child = isOn_ ? this->child(owner, key) : nullptr;
+  if (!child) return;
+  log_->bindTold(*child, childId_, flags_ & inherited, isCopy_);
+  hasOthersBelow_ = true;
 }
 
 // A constructor argument of an entity without a parent.

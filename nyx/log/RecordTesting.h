@@ -94,6 +94,9 @@ inline Record open(U64 entity, S32 attribute, std::string const& body) {
 inline Record created(U64 entity, S32 attribute, std::string const& body) {
   return {entity, attribute, true, 0, 0x97, body};
 }
+inline Record joined(char const* type, std::string const& arguments) {
+  return open(1, 0x88, items(U8(1), type) + arguments);
+}
 inline std::string piece(std::string const& text, bool isLast = true) { return item(isLast) + text; }
 
 inline Record marker(U64 entity, S32 attribute, U32 kind) { return {entity, attribute, true, 0, kind, ""}; }

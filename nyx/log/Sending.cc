@@ -241,6 +241,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   if (!adapter.isOn_) {
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
+    hasOthersBelow_ = true;
     if (key) named(index, key);
   } else {
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
@@ -520,11 +521,7 @@ void StreamAdapter::onParent() {
   if (!entity_->parent()) log_->detach(*entity_);
 }
 
-void StreamAdapter::onZeroReferences() {
-  Ptr<StreamAdapter> const kept(this);
-  log_->detach(*entity_);
-  log_->release(*this);
-}
+void StreamAdapter::onZeroReferences() { log_->release(*this); }
 
 // The entity or the log has ended. Whoever still holds the adapter finds neither.
 void StreamAdapter::end() {

@@ -340,11 +340,12 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
-  bool isOn_ = false;       // the peer knows the entity
-  bool isRoot_ = false;     // joined to the log on this side
-  bool isCopy_ = false;     // in a tree that the peer has joined
-  bool isNew_ = false;      // goes for the first time, and a tree on its way needs it
-  bool isThrough_ = false;  // a pass has come to its end since the entity has something to send
+  bool isOn_ = false;            // the peer knows the entity
+  bool isRoot_ = false;          // joined to the log on this side
+  bool isCopy_ = false;          // in a tree that the peer has joined
+  bool hasOthersBelow_ = false;  // on the log, or awaited there
+  bool isNew_ = false;           // goes for the first time, and a tree on its way needs it
+  bool isThrough_ = false;       // a pass has come to its end since the entity has something to send
   StreamedAttrs const& attributes_;
   LazyFlowOut flowOut_;
   std::unique_ptr<FlowIn> flowIn_;
