@@ -568,6 +568,35 @@ TEST_F(Connected, WhatAPeerHasSaidArrivesThoughItHasEnded) {
   EXPECT_THROW(AttrLog::connect(new AttrLog, driver.log), Nyx::RangeException);
 }
 
+// The driver allows no current above 7, whoever sets it.
+TEST_F(Connected, WhatAReactorMakesOfTheArgumentsOfAnOldCopyIsTold) {
+  struct Limit : DedoduvSerdesConfig::Notifiee {
+    void onPreDriverCurrent() override {
+      if (notifier()->preDriverCurrent() > 7) notifier()->preDriverCurrentIs(7);
+    }
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  auto const lane = chip->serdesConfigIs({1, 1}, 0, 0, false, false, 0, 5, 0, 0, 0, false, 0, 0, 0, 0);
+  agent.log->join(chip);
+  drain();
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  auto const limit = Nyx::Testing::watch<Limit>(copyOf(lane));
+  for (bool const isNewLog : {false, true}) {
+    SCOPED_TRACE(isNewLog);
+    if (isNewLog)
+      connect();
+    else
+      agent.log->leave(chip);
+    drain();
+    lane->preDriverCurrentIs(9);
+    agent.log->join(chip);
+    drain();
+    EXPECT_EQ(copyOf(lane), limit->notifier());
+    EXPECT_EQ(copyOf(lane)->preDriverCurrent(), 7);
+    EXPECT_EQ(lane->preDriverCurrent(), 7);
+  }
+}
+
 // ---- Children that are filled before anybody hears of them
 
 TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {

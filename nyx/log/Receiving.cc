@@ -335,16 +335,15 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
 
   StreamAdapter* const adapter = present ? present->nyxStreamAdapter(*log_) : nullptr;
   bool const isKnown = adapter && adapter->isOn_;
-  std::optional<CreatingAgain> again;
-  if (isKnown) again.emplace(*adapter, told);
   // What this end has made there, but not told yet, is told by its state.
   bool const isUntold = present && !isKnown && isMarked(index, key);
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
   // its owner was off the log.
   bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
   bool const fits = present && told.takeOver(*present);
-  if (fits && isKnown && isNew && !isReplaced)
-    log_->renumber(*adapter, childId_);  // also for what reactors make of the arguments
+  if (fits && !isReplaced) bindChild(a, key);  // reactors may answer to its arguments already
+  std::optional<CreatingAgain> again;
+  if (StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr) again.emplace(*bound, told);
 
   // The mutator replaces a single child itself, keeps a boxed one, and refuses any other with an error that
   // takes as long as the names in it.
