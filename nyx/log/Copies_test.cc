@@ -285,6 +285,26 @@ TEST_F(Connected, ARootThatLeavesAndComesBackWhileTheLogIsFullIsThere) {
   EXPECT_TRUE(driver.arrivals->has(*copyOf(status)));
 }
 
+// The driver has made one there too, and left it as it was when the agent's came.
+TEST_F(Connected, ABoxedChildBecomesARootThoughThePeerHasAnotherInItsPlace) {
+  using Units::Meters;
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
+  Ptr<SerdesSignalParamsByLen> const params = chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
+  driver.log->run();
+  Nyx::StreamAdapter& adapter = *agent.log->adapter(*chip);
+  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+  chip->serdesSignalParamsMapDel(Meters(1));
+  agent.log->join(params);
+  drain();
+  ASSERT_TRUE(copyOf(params));
+  EXPECT_EQ(copyOf(params)->maxLen(), Meters(3));
+  EXPECT_FALSE(copyOf(params)->parent());
+}
+
 // ---- After a reconnect
 
 // The driver's status of a PHY refers to the agent's configuration of it, whoever connects first.

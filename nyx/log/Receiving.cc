@@ -393,7 +393,10 @@ Ptr<Entity> AttrLog::returning(U64 id, NyxType const& type, ToldArguments& told)
       adapter && !adapter->isRoot_ && adapter->entity_->fwkType() == &type && told.fitCopy(*adapter->entity_);
   // This end gives nothing away, but something that it has made in a tree of the peer may have ended here.
   bool const isOfPeer = adapter ? adapter->isCopy_ : id > 1 && (id & 1 || id <= lastId_);
-  if (!isOfPeer || (adapter && adapter->isOn_ && !fits))
+  // What stands in the place of a boxed child may have been there before it, and have other arguments.
+  NyxAttr const* const place = adapter ? adapter->entity_->parentAttr() : nullptr;
+  bool const isStandIn = place && place->is(AttrTraits::boxed);
+  if (!isOfPeer || (adapter && adapter->isOn_ && !fits && !isStandIn))
     throw AttrLogRecordException("a new entity with the id of another");
   if (fits) {
     adapter->checkWritable();
