@@ -208,11 +208,17 @@ Ptr<Entity> World::copyOf(int side, Entity const& entity) const {
 void World::create(int side, Random& random) {
   NyxType const& type = *(random.oneIn(2) ? cast_.roots()[0] : random.of(cast_.roots()));
   Ptr<Entity> root = std::exchange(held_[side], nullptr);
-  bool const hasLeftTree = root && !root->parent() && root->hasLeftTree();
-  if (!hasLeftTree) root = Change(random, known(side), 0).root(type);
+  auto const hasLeftTree = [&] { return root && !root->parent() && root->hasLeftTree(); };
+  // The other side may still refer to it. To join it changes those references, so nobody else may do that
+  // meanwhile.
+  bool const mayCross = hasLeftTree() && writer_ == Writer::eachItsOwn && !isAuthority_;
+  if (mayCross) drain();
+  bool const comesBack = hasLeftTree();
+  if (!comesBack) root = Change(random, known(side), 0).root(type);
   tell(side, "a new " + root->fwkType()->fullName() + ' ' + root->fullName().str());
   roots_[side].push_back(root);
-  if (hasLeftTree || random.oneIn(2)) join(side, root);
+  if (comesBack || random.oneIn(2)) join(side, root);
+  if (mayCross) drain();
 }
 
 // Those that a side joins its roots to: B has one end of each connection.
