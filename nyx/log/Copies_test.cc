@@ -812,4 +812,27 @@ TEST(Authority, RemovesWhatThePeerMakesInThePlaceOfAChildThatWaits) {
   EXPECT_EQ(copy->phyStatus("phy")->lane(), 3);
 }
 
+// The peer has replaced what the status refers to, and gets it back before it has said so.
+TEST(Authority, GivesReferencesBackThoughThePeerHasNotToldThatItLostThem) {
+  using namespace ZezuduZeduded;
+  for (char const* const last : {"other", "config"}) {
+    SCOPED_TRACE(last);
+    Nyx::Testing::TwoEnds ends({.isAuthority = true});
+    Ptr<MmuConfigDir> const dir = new MmuConfigDir("dir");
+    Ptr<DedoduvMmuConfig> const config = dir->dedoduvMmuConfigIs("config");
+    ends.agent->join(dir);
+    ends.drain();
+    Ptr<MmuConfigDir> const copy = ends.copyOf(dir);
+    Nyx::StreamAdapter& adapter = *ends.driver->adapter(*copy);
+    adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+    copy->dedoduvMmuConfigDel();
+    copy->dedoduvMmuConfigIs(last);
+    Ptr<DedoduvMmuStatus> const status = new DedoduvMmuStatus("status", config);
+    ends.agent->join(status);
+    ends.agent->adapter(*dir)->doThis();
+    ends.drain();
+    EXPECT_EQ(ends.copyOf(status)->config(), ends.copyOf(config));
+  }
+}
+
 }  // namespace

@@ -331,6 +331,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   childId_ = in.nextEntityId();
   bool const isOwn = !isCopy_ && !(childId_ & 1);
   if (isOwn && !log_->known(childId_)) return;  // it has gone here, and the peer is about to hear of that
+  // The child had gone here, and with it what referred to it. The peer does not know that yet.
+  bool const wasLost = isMarked(index, key) && !log_->known(childId_);
   bool const isNew = !bringBack(index, key, told, present);
 
   StreamAdapter* const adapter = present ? present->nyxStreamAdapter(*log_) : nullptr;
@@ -343,7 +345,10 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   bool const fits = present && told.takeOver(*present);
   if (fits && !isReplaced) bindChild(a, key);  // reactors may answer to its arguments already
   std::optional<CreatingAgain> again;
-  if (StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr) again.emplace(*bound, told);
+  if (StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr) {
+    if (isUntold) bound->doThis();
+    again.emplace(*bound, told);
+  }
 
   // The mutator replaces a single child itself, keeps a boxed one, and refuses any other with an error that
   // takes as long as the names in it.
@@ -356,11 +361,11 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
     applying.again();
   }
   a.set(entity_, told, nullptr);
-  if (!(flags_ & reactorActive)) return;
-  if (!key) entity_->nyxAccessed();
-  nyxOnChange(a.id, key);  // the present child was kept, so nobody has been told
-  if (isUntold && isOn_)
-    if (Entity* const child = this->child(a, key)) log_->adapterOf(*child).doThis();
+  if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
+    if (!key) entity_->nyxAccessed();
+    nyxOnChange(a.id, key);
+  }
+  if (wasLost && isOn_) mark(index, key);  // an authority tells all of it again
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
