@@ -25,7 +25,7 @@ void Arrivals::disconnect(AttrLog& log) {
     setAside(*copy);
   }
   while (Arrival* const copy = left.last()) {
-    copy->leave();
+    copy->exit();
     if (!isReplaced(*copy)) continue;
     try {
       remove(copy->entity);

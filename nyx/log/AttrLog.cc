@@ -144,7 +144,7 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
     renumber(*adapter, id);
   adapter->isCopy_ = isCopy;
   adapter->tellWaiting();
-  if (!adapter->isOn_) adapter->markLeftChildren();
+  if (!adapter->isOn_) adapter->openFirstTransfers();
   bind(*adapter, flags);
   return *adapter;
 }
@@ -187,7 +187,7 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.rootRecord_.reset();
   adapter.isOn_ = adapter.isRoot_ = adapter.isNew_ = false;
   adapter.flags_ = 0;
-  adapter.leave();
+  adapter.exit();
   adapter.syncMode_ = StreamAdapter::unsynchronized;
   adapter.flowOut_.reset();
   adapter.flowIn_.reset();
@@ -306,7 +306,7 @@ bool AttrLog::sendRoot() {
       return true;
     }
   }
-  next->leave();
+  next->exit();
   if (coming->isRoot_) wantWhole(*coming);
   return true;
 }
@@ -345,7 +345,7 @@ bool AttrLog::sendWhole() {
     out_->end();
     root.syncMode_ = StreamAdapter::synchronized;
   }
-  next->leave();
+  next->exit();
   return true;
 }
 
@@ -398,7 +398,7 @@ bool AttrLog::runPass() {
   if (!adapter) return false;
   isTurnOfNeeded_ = !isNeeded;
   AttributeId const next = adapter->handleAttrFlowOut(adapter->flowOut_->from);
-  adapter->leave();
+  adapter->exit();
   if (!adapter->flowOut_) return true;  // the entity has left the log
   adapter->flowOut_->from = next;
   if (!adapter->flowOut_->hasDirtyAttributes()) adapter->flowOut_.reset();

@@ -173,7 +173,7 @@ class AttrLog : public PtrInterface {
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
 
-  // ---- Receiving
+  // ---- Receiving, which runs reactors
 
   bool applyAll();
   void apply(std::string_view record);

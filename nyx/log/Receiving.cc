@@ -334,29 +334,13 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   // The child had gone here, and with it what referred to it. The peer does not know that yet.
   bool const wasLost = isMarked(index, key) && !log_->known(childId_);
   bool const isNew = !bringBack(index, key, told, present);
-
-  StreamAdapter* const adapter = present ? present->nyxStreamAdapter(*log_) : nullptr;
-  bool const isKnown = adapter && adapter->isOn_;
-  // What this end has made there, but not told yet, is told by its state.
-  bool const isUntold = present && !isKnown && isMarked(index, key);
-  // A child that came under another id has been replaced by one that looks the same: a single one, or while
-  // its owner was off the log.
-  bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
-  bool const fits = present && told.takeOver(*present);
-  if (fits && !isReplaced) bindChild(a, key);  // reactors may answer to its arguments already
+  bool const mustGo = present && !goesOn(*present, index, key, told, isNew);
+  StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr;
   std::optional<CreatingAgain> again;
-  if (StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr) {
-    if (isUntold) bound->doThis();
-    again.emplace(*bound, told);
-  }
-
-  // The mutator replaces a single child itself, keeps a boxed one, and refuses any other with an error that
-  // takes as long as the names in it.
-  bool const isOther =
-      present && (fits ? isReplaced : key && (isReplaced || isUntold || !a.is(AttrTraits::boxed)));
+  if (bound) again.emplace(*bound, told);
 
   Applying applying(*this, index, key);
-  if (isOther) {
+  if (mustGo) {
     a.remove(entity_, &key, nullptr);
     applying.again();
   }
@@ -366,6 +350,25 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
     nyxOnChange(a.id, key);
   }
   if (wasLost && isOn_) mark(index, key);  // an authority tells all of it again
+}
+
+// Whether the child that stands in its place goes on as the one that is told of. Else it has to go first, but
+// for a single one with other arguments, which the mutator replaces, and a boxed one, which it keeps.
+bool StreamAdapter::goesOn(Entity& child, std::size_t index, void const* key, ToldArguments const& told,
+                           bool isNew) {
+  NyxAttr const& a = attribute(index);
+  StreamAdapter* const adapter = child.nyxStreamAdapter(*log_);
+  bool const isKnown = adapter && adapter->isOn_;
+  // What this end has made there, but not told yet, is told by its state.
+  bool const isUntold = !isKnown && isMarked(index, key);
+  // A child that came under another id has been replaced by one that looks the same: a single one, or while
+  // its owner was off the log.
+  bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
+  if (!told.takeOver(child)) return !key || !(isReplaced || isUntold || !a.is(AttrTraits::boxed));
+  if (isReplaced) return false;
+  bindChild(a, key);  // reactors may answer to its arguments already
+  if (isUntold) log_->adapterOf(child).doThis();
+  return true;
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
@@ -440,29 +443,29 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   bool const hadText = endsText && flowIn_ && flowIn_->texts.erase(index);
   settleFlowIn();
   if (hadText || (!a.isCollection() && !a.ownsEntities())) return;
-  countMarker(index);
+  countAccesses(index);
   if (marker == Marker::abort) return;
   Ptr<Entity> const kept(entity_);  // whatever reactors do
   if (marker == Marker::begin)
-    markElements(index);
+    beginTransfer(index);
   else if (a.isCollection())
-    sweepElements(index);
+    endTransfer(index);
 }
 
 // What the peer does not name before the end goes then. Children are mute until they are named. A peer may
 // begin as often as it likes: after the first time only those that it has named since are muted again.
-void StreamAdapter::markElements(std::size_t index) {
+void StreamAdapter::beginTransfer(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const mute = [this](Entity* child) {
     if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ |= muted;
   };
   if (!a.isCollection()) return mute(child(a, nullptr));
   Collection const& all = collection(a);
-  bool const hasAdapters = attributes_[index].hasAdapters;
-  if (hasAdapters && isRunning(index)) {
+  bool const mutesChildren = attributes_[index].mutesChildren;
+  if (mutesChildren && isRunning(index)) {
     auto const [first, last] = itemsOf(flowIn_->named, index);
     for (auto at = first; at != last; ++at) mute(child(a, at->keyAddress()));
-  } else if (hasAdapters) {
+  } else if (mutesChildren) {
     for (auto at = all.first(); at; at = all.behind(at.key)) mute(entityAt(at.value).get());
   }
   if (flowIn_) forgetTransfer(index);
@@ -470,8 +473,8 @@ void StreamAdapter::markElements(std::size_t index) {
 }
 
 // What the entity owned before the peer has told of it goes with the end of the first transfer.
-void StreamAdapter::markLeftChildren() {
-  for (std::size_t const index : attributes_.children())
+void StreamAdapter::openFirstTransfers() {
+  for (std::size_t const index : attributes_.mutedCollections())
     if (collection(attribute(index)).count()) flowIn().transfers.set(index);
 }
 
@@ -483,12 +486,12 @@ void StreamAdapter::forgetTransfer(std::size_t index) {
 }
 
 // Deletes what the transfer has not brought. A reactor may put things back: each key is deleted once.
-void StreamAdapter::sweepElements(std::size_t index) {
+void StreamAdapter::endTransfer(std::size_t index) {
   NyxAttr const& a = attribute(index);
   auto const isMissing = [&](Collection::Element const& element) {
     ItemAt const item{index, element.key};
     if (flowIn_->named.contains(item)) return false;
-    if (attributes_[index].hasAdapters && !log_->adapter(*entityAt(element.value)))
+    if (attributes_[index].mutesChildren && !log_->adapter(*entityAt(element.value)))
       return !isMarked(index, element.key);  // else it is new here
     bool const isEmptySlot =
         a.kind == AttrKind::array && a.type.operations.equal(element.value, Value(a.type).get());
@@ -500,12 +503,12 @@ void StreamAdapter::sweepElements(std::size_t index) {
   for (auto at = all.first(); at; at = all.behind(at.key))
     if (isMissing(at)) missing.emplace_back(*a.keyType, at.key);
   forgetTransfer(index);
-  if (!missing.empty()) countMarker(index);  // another look at what is left
+  if (!missing.empty()) countAccesses(index);  // another look at what is left
   for (Value const& key : missing)
     if (isOn_ && all.find(key.get())) remove(index, key.get());
 }
 
-void StreamAdapter::countMarker(std::size_t index) {
+void StreamAdapter::countAccesses(std::size_t index) {
   NyxAttr const& a = attribute(index);
   entity_->nyxAccessed(a.isCollection() || child(a, nullptr) ? 2 : 1);
 }
@@ -515,7 +518,7 @@ void StreamAdapter::keep(std::size_t index, In& in) {
   std::optional<Value> const key = nextKey(index, false, in);
   void const* const address = key ? key->get() : nullptr;
   if (address) named(index, address);
-  Entity* const child = attributes_[index].hasAdapters ? this->child(attribute(index), address) : nullptr;
+  Entity* const child = attributes_[index].mutesChildren ? this->child(attribute(index), address) : nullptr;
   if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ &= ~muted;
 }
 

@@ -23,7 +23,7 @@ std::optional<U64> StreamAdapter::referTo(Entity const* entity, std::size_t inde
 // The same for the arguments of an entity's constructor. False when one of them has to wait.
 bool StreamAdapter::referToArguments(StreamAdapter const& of, std::size_t index, void const* key) {
   forgetReferences(index, key);  // they may have led elsewhere
-  for (NyxAttr const* const a : of.attributes_.references())
+  for (NyxAttr const* const a : of.attributes_.referenceArguments())
     if (!referTo(entityAt(a->field(of.entity_)).get(), index, key)) return false;
   return true;
 }
@@ -104,7 +104,7 @@ void StreamAdapter::markReferencesToClaimed() {
     StreamAdapter const* const adapter = entity ? entity->nyxStreamAdapter(*log_) : nullptr;
     return adapter && log_->claimed_.contains(adapter->entityId_);
   };
-  for (NyxAttr const* const argument : attributes_.references())
+  for (NyxAttr const* const argument : attributes_.referenceArguments())
     if (leadsThere(argument->field(entity_))) tellAgain();
   for (std::size_t index = 0; index < attributes_.size(); ++index) {
     NyxAttr const& a = attribute(index);

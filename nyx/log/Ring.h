@@ -13,13 +13,13 @@ class Ring {
   Ring() = default;
   Ring(Ring const&) = delete;
   Ring& operator=(Ring const&) = delete;
-  ~Ring() { leave(); }
+  ~Ring() { exit(); }
 
   bool isEmpty() const { return next_ == this; }
   T* first() { return isEmpty() ? nullptr : static_cast<T*>(next_); }
   T* last() { return isEmpty() ? nullptr : static_cast<T*>(previous_); }
   void enter(Ring& other) {  // behind the last one
-    leave();
+    exit();
     next_ = &other;
     previous_ = std::exchange(other.previous_, this);
     previous_->next_ = this;
@@ -32,7 +32,7 @@ class Ring {
     previous_->next_ = this;
     others.next_ = &others;
   }
-  void leave() {
+  void exit() {
     next_->previous_ = previous_;
     previous_->next_ = next_;
     next_ = previous_ = this;

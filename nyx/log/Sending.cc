@@ -527,7 +527,7 @@ void StreamAdapter::onZeroReferences() { log_->release(*this); }
 void StreamAdapter::end() {
   isOn_ = isRoot_ = false;
   entityId_ = 0;
-  leave();
+  exit();
   flowOut_.reset();
   links_.reset();
   rootRecord_.reset();

@@ -206,6 +206,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void end();
 
   // ---- Sending
+  //
+  // This runs no code of the application, but for onNotificationException(), which tells Options::onUnsent,
+  // and AttrLog::continueFlowOut(), which leaves the entity alone.
 
   void nyxOnChange(AttributeId id, void const* key) override;
   bool isApplied(std::size_t index, void const* key) const;
@@ -289,6 +292,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void tellAgain();
 
   // ---- Receiving
+  //
+  // Whatever changes an entity runs reactors, and what it lets go of may end. Both may take any entity off
+  // the log or hang up. So nothing is used afterwards but what is held here, or has been looked up again.
 
   [[noreturn]] void refuse() const;
   void checkWritable() const {  // by the peer
@@ -310,16 +316,17 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   ToldArguments toldOfChild(std::size_t index, NboAttrLog::In& in);
   bool bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present);
   void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
+  bool goesOn(Entity& child, std::size_t index, void const* key, ToldArguments const& told, bool isNew);
   void bindChild(NyxAttr const& owner, void const* key);
   void applyArgument(NyxAttr const& a, void const* value);
   void complete(ToldArguments& told);
 
-  void markElements(std::size_t index);
-  void markLeftChildren();
+  void beginTransfer(std::size_t index);
+  void openFirstTransfers();
   bool isRunning(std::size_t index) const { return flowIn_ && flowIn_->transfers[index]; }  // a transfer
   void forgetTransfer(std::size_t index);
-  void sweepElements(std::size_t index);
-  void countMarker(std::size_t index);
+  void endTransfer(std::size_t index);
+  void countAccesses(std::size_t index);
   void keep(std::size_t index, NboAttrLog::In& in);
   void applySyncMode(U32 mode);
 
@@ -340,6 +347,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   U64 entityId_;  // also after the entity has left the log, since the peer may still refer to its copy
   U32 flags_ = 0;
   SyncMode syncMode_ = unsynchronized;
+  // An entity is on the log as a root of this end, below one, or as a copy of what the peer has joined: never
+  // as isRoot_ and isCopy_ both. A root without isOn_ has still to be told. What is off the log is neither
+  // isOn_ nor isRoot_; isCopy_ tells then whose it was.
   bool isOn_ = false;            // the peer knows the entity
   bool isRoot_ = false;          // joined to the log on this side
   bool isCopy_ = false;          // in a tree that the peer has joined

@@ -26,7 +26,7 @@ StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
              (a.kind == AttrKind::value || (a.kind == AttrKind::map && a.keyType == &typeOf<String8>()))),
       isPlain(a.kind == AttrKind::value && !isText),
       hasOwnKeys(a.kind == AttrKind::values || a.kind == AttrKind::references),
-      hasAdapters(a.ownsEntities() && !a.is(AttrTraits::boxed)) {
+      mutesChildren(a.ownsEntities() && !a.is(AttrTraits::boxed)) {
   if (a.ownsEntities())
     eachCreatorArgument(a, [this](CreatorArgument const& argument) { creation.push_back(argument); });
   U8 const value = statedLength(a.type);
@@ -45,13 +45,13 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   if (type.isNamed) result.creation_.push_back({"name", typeOf<Name>(), nullptr});
   type.eachArgument([&](NyxAttr const& a) { result.creation_.push_back({a.name, a.type, &a}); });
   for (NyxAttr const& a : type.attributes) {
-    if (a.is(AttrTraits::argument) && a.refersToEntities()) result.references_.push_back(&a);
+    if (a.is(AttrTraits::argument) && a.refersToEntities()) result.referenceArguments_.push_back(&a);
     if (a.notifies()) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
       result.indices_.back() = U32(result.size());
       if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
-      bool const hasAdapters = result.all_.emplace_back(a).hasAdapters;
-      if (hasAdapters && a.isCollection()) result.children_.push_back(result.size() - 1);
+      bool const mutesChildren = result.all_.emplace_back(a).mutesChildren;
+      if (mutesChildren && a.isCollection()) result.mutedCollections_.push_back(result.size() - 1);
     }
   }
   if (result.size() > kMost)

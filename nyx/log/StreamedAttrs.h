@@ -19,10 +19,10 @@ class StreamedAttrs {
     NyxAttr const& attribute;
     U8 changeLength = 0;  // of the body, as its header states it; 0: not stated
     U8 removalLength = 0;
-    bool isText;                              // goes in pieces
-    bool isPlain;                             // a single value that one record holds
-    bool hasOwnKeys;                          // its elements hold their keys, so these are not told beside
-    bool hasAdapters;                         // children that are nodes of their own
+    bool isText;         // goes in pieces
+    bool isPlain;        // a single value that one record holds
+    bool hasOwnKeys;     // its elements hold their keys, so these are not told beside
+    bool mutesChildren;  // during a transfer, until the peer names them; all but boxed ones
     std::vector<CreatorArgument> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
@@ -40,9 +40,9 @@ class StreamedAttrs {
   // What is told of a new entity without a parent.
   std::vector<CreatorArgument> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
-  std::vector<NyxAttr const*> const& references() const { return references_; }
-  // The collections that have adapters, by their index.
-  std::vector<std::size_t> const& children() const { return children_; }
+  std::vector<NyxAttr const*> const& referenceArguments() const { return referenceArguments_; }
+  // The collections whose children are mute then, by their index.
+  std::vector<std::size_t> const& mutedCollections() const { return mutedCollections_; }
   std::size_t firstFrom(AttributeId id) const;  // of that attribute or the next one
 
  private:
@@ -50,8 +50,8 @@ class StreamedAttrs {
   std::vector<Streamed> all_;
   Places state_;
   std::vector<CreatorArgument> creation_;
-  std::vector<NyxAttr const*> references_;
-  std::vector<std::size_t> children_;
+  std::vector<NyxAttr const*> referenceArguments_;
+  std::vector<std::size_t> mutedCollections_;
   std::vector<U32> indices_;  // by id
 };
 

@@ -74,7 +74,7 @@ bool WholeTrees::waits(int side, Entity const& entity) const {
   bool const isArriving = root.nyxNboAttrLogSa(&end.log->out()) && joined_[side].contains(&root);
   if (!isArriving || end.arrivals->has(root)) return true;
   for (Entity const* owner = &entity; owner; owner = owner->parent())
-    for (NyxAttr const* const a : StreamedAttrs::of(*owner->fwkType()).references())
+    for (NyxAttr const* const a : StreamedAttrs::of(*owner->fwkType()).referenceArguments())
       if (Ptr<Entity> const& argument = entityAt(a->field(const_cast<Entity*>(owner))))
         if (waits(side, *argument)) return true;
   return false;
