@@ -212,15 +212,20 @@ Ptr<GenericIf> GenericIf::operate(AttributeOp const& op, Ptr<GenericIf const> co
 
 // ---- Iterators
 
+// In its constructor nobody holds a view yet, and letting go of it would end it: a clone stands in.
+GenericIf::AttributeIteratorConst::AttributeIteratorConst(GenericIf const& view, NyxAttr const& collection,
+                                                          bool isConst)
+    : view_(view.references() ? &view : view.clone()), collection_(&collection), isConst_(isConst) {}
+
 GenericIf::AttributeIteratorConst GenericIf::first(AttributeId id, bool isConst) const {
-  AttributeIteratorConst iterator(this, collection(id), isConst);
+  AttributeIteratorConst iterator(*this, collection(id), isConst);
   iterator.moveTo(iterator.elements().first().key);
   return iterator;
 }
 
 GenericIf::AttributeIteratorConst GenericIf::from(AttributeId id, Ptr<GenericIf const> const& key,
                                                   bool isConst) const {
-  AttributeIteratorConst iterator(this, collection(id), isConst);
+  AttributeIteratorConst iterator(*this, collection(id), isConst);
   void const* const wanted = keyGiven(*iterator.collection_, key.get());
   if (iterator.collection_->is(AttrTraits::orNext))
     iterator.moveTo(iterator.elements().from(wanted).key);

@@ -76,8 +76,7 @@ class GenericIf : public Entity::NotifieeConst {
 
    private:
     friend class GenericIf;
-    AttributeIteratorConst(GenericIf const* view, NyxAttr const& collection, bool isConst)
-        : view_(view), collection_(&collection), isConst_(isConst) {}
+    AttributeIteratorConst(GenericIf const& view, NyxAttr const& collection, bool isConst);
     void moveTo(void const* key);
     Collection const& elements() const;
 

@@ -59,10 +59,14 @@ TEST_F(ViewNotification, LeavesAViewAloneUntilItIsHeld) {
     explicit Eager(Ptr<DedoduvConfig> const& chip) : Chip(chip) {
       chip->unitIs(1);
       replay();
+      for (auto port = attributeIteratorConst(attributeId("dedoduvPortConfig")); port; ++port) ++ports;
     }
+    int ports = 0;
   };
+  chip->dedoduvPortConfigIs(one, 0);
   Ptr<Eager> const eager = new Eager(chip);
   EXPECT_EQ(eager->references(), 1u);
+  EXPECT_EQ(eager->ports, 1);
   std::string const heardAtFirst = eager->takeHeard();
   eager->replay();
   EXPECT_EQ(eager->takeHeard(), heardAtFirst);  // nothing but the replay
