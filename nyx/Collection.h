@@ -55,6 +55,8 @@ class CollectionIterator {
     Key key;
     Value value;
   };
+  using value_type = Element;  // the standard algorithms ask for these two
+  using difference_type = std::ptrdiff_t;
 
   CollectionIterator() = default;
   CollectionIterator(C const& of, Collection::Element const& at) : of_(&of) { moveTo(at); }
@@ -67,6 +69,11 @@ class CollectionIterator {
     Collection const& elements = *of_;
     if (key_) moveTo(elements.behind(&*key_));
     return *this;
+  }
+  CollectionIterator operator++(int) {
+    CollectionIterator const before = *this;
+    ++*this;
+    return before;
   }
   bool operator==(CollectionIterator const& other) const { return key_ == other.key_; }
 

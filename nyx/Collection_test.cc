@@ -135,6 +135,14 @@ TEST(Collection, AnIteratorIsEqualToOneOnTheSameElement) {
   EXPECT_EQ(++at, map.end()) << "it stays there";
 }
 
+TEST(Collection, TheStandardAlgorithmsWalkIt) {
+  HashMap<int, int> map;
+  for (int key : {1, 2, 3}) map.insert(key, 10 * key);
+  auto const isLarge = [](auto const& element) { return element.value > 10; };
+  EXPECT_EQ(std::ranges::count_if(map, isLarge), 2);
+  EXPECT_EQ(std::count_if(map.begin(), map.end(), isLarge), 2);
+}
+
 TEST(Collection, NaNIsNoKey) {
   double const nan = std::numeric_limits<double>::quiet_NaN();
   RbTreeMap<double, int> map;
