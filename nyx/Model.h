@@ -6,7 +6,7 @@
 // these functions that make sense for it:
 //
 //   x()                      reads it. A collection is walked: for (auto [key, element] : entity->x()).
-//                            It has a count() too.
+//                            It has a count() too, and ends with its entity, which the loop does not hold.
 //   x(key)                   reads an element; null or the type's default value when there is none, which
 //                            x().contains(key) tells apart. An array has 0 wherever nothing was set.
 //   xIs(value)               changes it
@@ -30,7 +30,8 @@
 // a Ptr, and call its notifierIs(entity) and isRegisteredNotifieeIs(true). Override
 //
 //   onX()      for a change of x, where a single owned entity comes or goes
-//   onX(key)   for an element that has come, changed or gone: x().contains(key) tells whether it is there
+//   onX(key)   for an element that has come, changed or gone: x().contains(key) tells whether it is there.
+//              The onX() that collections have too is never called.
 //
 // The function that makes a change calls them before it returns. Setting what is there already is no change.
 // A new reactor hears of what changes from then on; what its entity holds already, it has to look at itself.
@@ -40,7 +41,8 @@
 // ---- Values and enumerations
 //
 // What has no xIs changes with the whole value only. valueToStrep(value) is the text of a value, which
-// Nyx::strepToValue<T>(text) reads back. EInstance(...) is the enumerator of E with that number or name.
+// Nyx::strepToValue<T>(text) reads back. For an enumeration E, EInstance(...) is the enumerator
+// with that number or name.
 #pragma once
 
 #include <limits>
