@@ -58,16 +58,21 @@ class ByteQueue {
   void add(std::size_t size) { to_ += size; }
   void take(std::size_t size) {
     from_ += size;
-    if (from_ == to_) from_ = to_ = start_;
+    if (from_ != to_) return;
+    std::size_t const used = std::size_t(to_ - bytes_.get());
+    if (used <= kLarge && capacity() > kLarge)
+      *this = {};  // gives back what a long record has taken, but not while they come in runs
+    else
+      from_ = to_ = bytes_.get();
   }
 
  private:
+  // Most queues stay small. One that does not takes plenty at once: what is never written to costs nothing.
+  static constexpr std::size_t kSmall = 4 << 10, kLarge = 1 << 20;
+  std::size_t capacity() const { return std::size_t(limit_ - bytes_.get()); }
+
   std::unique_ptr<char[]> bytes_;
   char *from_ = nullptr, *to_ = nullptr, *limit_ = nullptr;
-  // Where the queue starts when it is empty. A long one does so at its limit: it asks for room then, and
-  // gives memory back in time.
-  char* start_ = nullptr;
-  U32 timesAsked_ = 0;
 };
 
 // Writes items behind the end of a queue.
