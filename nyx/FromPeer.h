@@ -2,22 +2,22 @@
 #pragma once
 
 #include <exception>
-
-#include "nyx/Reference.h"
+#include <utility>
 
 namespace Nyx {
+
+class Entity;
 
 // While it lives, the next child that a mutator would make is this one, which comes back to the tree.
 class Returning {
  public:
-  explicit Returning(Ptr<Entity> child);
+  explicit Returning(Entity& child) { next_ = &child; }
   ~Returning() { next_ = nullptr; }
   Returning(Returning const&) = delete;
-  static Ptr<Entity> take();
+  static Entity* take() { return std::exchange(next_, nullptr); }
 
  private:
-  static constinit thread_local Entity* next_;
-  Ptr<Entity> const child_;
+  static inline constinit thread_local Entity* next_ = nullptr;
 };
 
 // While it lives, the errors that reactors let out end no change: the first of them is kept there.
@@ -27,10 +27,13 @@ class ReactorErrors {
   ~ReactorErrors() { kept_ = outer_; }
   ReactorErrors(ReactorErrors const&) = delete;
   // For a handler of such an error, which goes on to the caller while nobody keeps any.
-  static void take();
+  static void take() {
+    if (!kept_) throw;
+    if (!*kept_) *kept_ = std::current_exception();
+  }
 
  private:
-  static constinit thread_local std::exception_ptr* kept_;
+  static inline constinit thread_local std::exception_ptr* kept_ = nullptr;
   std::exception_ptr* const outer_;
 };
 

@@ -140,7 +140,7 @@ bool hasArguments(Entity const& child, void const* const* arguments);
 // A child whose key is not its name is named after the key.
 template <class T, class K, class... A>
 Ptr<T> construct(K const& key, A const&... arguments) {
-  if (Ptr<Entity> const child = Returning::take()) return static_cast<T*>(child.get());
+  if (Entity* const child = Returning::take()) return static_cast<T*>(child);
   if constexpr (requires { new T(key, arguments...); })
     return new T(key, arguments...);
   else
@@ -218,7 +218,7 @@ Ptr<T> setChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)
     parent.nyxChanged();
     return child;
   }
-  Ptr<T> created = static_cast<T*>(Returning::take().get());
+  Ptr<T> created = static_cast<T*>(Returning::take());
   if (!created) created = new T(arguments...);
   auto const kept = parent.nyxKept();
   giveParent(*created, parent, id);

@@ -313,7 +313,7 @@ bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments&
   if (present) remove(index, key);
   present = child(a, key);  // a reactor may have made one
   if (present) return true;
-  Returning const returning(copy);
+  Returning const returning(*copy);
   change(a.set, told, index, key);
   present = copy;
   return true;
