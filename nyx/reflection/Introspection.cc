@@ -10,34 +10,28 @@ namespace {
 
 constexpr char kHasAttrLogInterface[] = "nyxHasAttrLogInterface";
 
-constexpr AttrFlags halves(U64 flags) { return {U32(flags), U32(flags >> 32)}; }
-constexpr AttrFlags kEnumerator =
-    halves(AttrFlags::all | AttrFlags::declared | AttrFlags::enumerator | AttrFlags::fixed);
-constexpr AttrFlags kFwkKey = halves(AttrFlags::all | AttrFlags::valued);
+using Flag = AttrFlags::Flag;
 
 AttrFlags flagsOf(NyxAttr const& a, NyxType const& owner) {
-  bool const isFunction = a.kind == AttrKind::function;
   bool const isConstant = a.kind == AttrKind::constant;
   bool const isAlias = a.kind == AttrKind::alias;
   bool const canChange = a.is(AttrTraits::changeable);
-  bool const notifies = a.notifies() && owner.kind == TypeKind::entity;
-  bool const isFixed = isConstant || a.is(AttrTraits::fixed) || (a.is(AttrTraits::argument) && !canChange);
 
-  using F = AttrFlags;
-  U64 flags = F::all | F::declared;
-  if (canChange) flags |= F::changeable;
-  if (canChange && (owner.kind == TypeKind::value || isAlias)) flags |= F::assignable;
-  if (a.is(AttrTraits::argument)) flags |= F::argument;
-  if (notifies) flags |= F::notifying;
-  if (a.isStored()) flags |= F::stored;
-  if (a.is(AttrTraits::virtualMutators)) flags |= F::virtualMutators;
-  if (!isFunction) flags |= F::valued;
-  if (a.isCollection()) flags |= F::collection;
-  if (a.refersToEntities()) flags |= F::entities;
-  if (isConstant) flags |= F::constant;
-  if (a.ownsEntities()) flags |= F::owning;
-  if (isFixed) flags |= F::fixed;
-  return halves(flags);
+  U64 flags = Flag::always | Flag::declared;
+  if (canChange) flags |= Flag::changeable;
+  if (canChange && (owner.kind == TypeKind::value || isAlias)) flags |= Flag::assignable;
+  if (a.is(AttrTraits::argument)) flags |= Flag::argument;
+  if (a.notifies() && owner.kind == TypeKind::entity) flags |= Flag::notifies;
+  if (a.isStored()) flags |= Flag::stored;
+  if (a.is(AttrTraits::virtualMutators)) flags |= Flag::virtualMutators;
+  if (a.kind != AttrKind::function) flags |= Flag::hasValue;
+  if (a.isCollection()) flags |= Flag::collection;
+  if (a.refersToEntities()) flags |= Flag::refersToEntities;
+  if (isConstant) flags |= Flag::constant;
+  if (a.ownsEntities()) flags |= Flag::ownsEntities;
+  if (isConstant || a.is(AttrTraits::fixed) || (a.is(AttrTraits::argument) && !canChange))
+    flags |= Flag::fixed;
+  return flags;
 }
 
 U8 introspectionFlagsOf(NyxAttr const& a) {
@@ -103,11 +97,13 @@ TypeRecord& IntrospectionReactor::record(NyxType const& type) {
     for (AttrRecord& copy : attributes) copy.owner = &type;
   }
   for (AttributeId i = 0; i < type.enumerators.size(); ++i)
-    attributes.push_back({&type, type.enumerators[i], i, &type, kEnumerator, 0});
+    attributes.push_back({&type, type.enumerators[i], i, &type,
+                          Flag::always | Flag::declared | Flag::enumerator | Flag::fixed, 0});
   if (type.kind == TypeKind::entity && &type != &Entity::nyxType)
     attributes.push_back(recordOf(*Entity::nyxType.attribute(kHasAttrLogInterface), type));
   for (NyxAttr const& a : type.attributes) attributes.push_back(recordOf(a, type));
-  if (type.keyType) attributes.push_back({&type, "fwkKey", 0, type.keyType, kFwkKey, 0});
+  if (type.keyType)
+    attributes.push_back({&type, "fwkKey", 0, type.keyType, Flag::always | Flag::hasValue, 0});
 
   if (type.kind == TypeKind::value) recorded.valueAttribute = recorded.attribute("value");
   for (NyxAttr const& a : type.attributes)

@@ -14,22 +14,23 @@ namespace Nyx {
 // What an attribute is like, as bits in two halves.
 struct AttrFlags {
   enum Flag : U64 {
-    all = 0x400'00000001,            // every attribute has it
-    changeable = 0x2,                // can be set, or have elements set, in an object that exists
-    assignable = 0x4,                // changeable, and a field of a value or an alias
-    argument = 0x8,                  // given to the constructor
-    notifying = 0x1000000'00000040,  // reactors and peers are told of its changes
-    stored = 0x100,                  // lies in the object, is not computed
-    virtualMutators = 0x2000,        // or a virtual function
-    declared = 0x20000,              // every one but `fwkKey`
-    valued = 0x200000,               // no enumerator and no function
+    always = 0x400'00000001,
+    changeable = 0x2,               // can be set, or have elements set, in an object that exists
+    assignable = 0x4,               // changeable, and a field of a value or an alias
+    argument = 0x8,                 // given to the constructor
+    notifies = 0x1000000'00000040,  // reactors and peers are told of its changes
+    stored = 0x100,                 // lies in the object, is not computed
+    virtualMutators = 0x2000,       // or a virtual function
+    declared = 0x20000,             // every one but `fwkKey`
+    hasValue = 0x200000,            // no enumerator and no function
     collection = 0x1800000,
-    entities = 0x8000000,      // refers to entities or owns them
-    constant = 0x10'00000000,  // the same in every object
+    refersToEntities = 0x8000000,  // or owns them
+    constant = 0x10'00000000,      // the same in every object
     enumerator = 0x200000'00000000,
-    owning = 0x10000000'00000000,  // owns entities
-    fixed = 0x40000000'00000000,   // never changes in an object that exists
+    ownsEntities = 0x10000000'00000000,
+    fixed = 0x40000000'00000000,  // never changes in an object that exists
   };
+  AttrFlags(U64 flags) : low(U32(flags)), high(U32(flags >> 32)) {}
   bool has(Flag flag) const { return (U64(high) << 32 | low) & flag; }
   bool operator==(AttrFlags const&) const = default;
 
