@@ -122,12 +122,12 @@ ParameterList parametersOf(Member const& m, Type const& user) {
 }  // namespace
 
 std::string capitalized(std::string name) {
-  name[0] = std::toupper(name[0]);
+  name[0] = char(std::toupper(name[0]));
   return name;
 }
 
 std::string uncapitalized(std::string name) {
-  name[0] = std::tolower(name[0]);
+  name[0] = char(std::tolower(name[0]));
   return name;
 }
 

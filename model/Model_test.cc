@@ -24,7 +24,7 @@ Model checked(std::string const& text) {
 Model const& projectModel() {
   static Model const model = [] {
     std::vector<File> files;
-    for (auto const& entry : std::filesystem::recursive_directory_iterator(MODEL_SOURCE_DIR)) {
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(SOURCE_DIR)) {
       if (entry.path().extension() != ".model") continue;
       std::ifstream file(entry.path());
       files.push_back(parse(entry.path(), std::string(std::istreambuf_iterator<char>(file), {})));
@@ -248,7 +248,7 @@ TEST(Model, NamesTheFirstFaultAndWhatWasExpected) {
 // The functions that a class of the framework has for those that derive from it, read from its header.
 std::vector<std::string> inheritedFunctions(std::string const& header, std::string const& declaration) {
   std::regex const function("  \\w.*?\\b(\\w+)\\(.*");  // by the indentation of members
-  std::ifstream file(MODEL_SOURCE_DIR "/nyx/" + header);
+  std::ifstream file(SOURCE_DIR "/nyx/" + header);
   std::vector<std::string> names;
   bool isVisible = false;
   std::smatch match;

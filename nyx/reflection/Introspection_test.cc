@@ -64,7 +64,7 @@ Lines without(Lines const& lines, Lines const& others) {
 
 // The table keeps what peers and generic clients of other versions rely on.
 TEST(Introspection, RecordsTheWholeSchema) {
-  std::string const path = TEST_DATA_DIR "/nyx/reflection/schema.tsv";
+  std::string const path = SOURCE_DIR "/nyx/reflection/schema.tsv";
   Lines head, expected, found;
   std::ifstream table(path);
   for (std::string line; std::getline(table, line);)
