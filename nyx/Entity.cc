@@ -2,9 +2,6 @@
 
 #include <alloca.h>
 
-#include <memory>
-#include <new>
-
 #include "nyx/FromPeer.h"
 
 namespace Nyx {
@@ -38,17 +35,11 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
 // and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
 // released without a call.
 //
-// This is on the way of each change, so it is inlined, which alloca() would keep the compiler from doing.
+// The change has been made, so nobody may miss it for want of memory: the snapshot stands on the stack. Each
+// change comes by here, so this is inlined, which alloca() would keep the compiler from doing.
 template <class Call>
 [[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
-  NotifieeConst* few[16];
-  std::unique_ptr<NotifieeConst*[]> many;
-  NotifieeConst** all = few;
-  if (registered_ > std::size(few)) {
-    many.reset(new (std::nothrow) NotifieeConst*[registered_]);
-    // The change has been made, so nobody may miss it: without memory the stack has room.
-    all = many ? many.get() : static_cast<NotifieeConst**>(alloca(registered_ * sizeof *all));
-  }
+  auto** const all = static_cast<NotifieeConst**>(alloca(registered_ * sizeof first));
   NotifieeConst** end = all;
   for (NotifieeConst* r = first; r; r = r->next_)
     if (r->isListening() && r->references()) {  // not in its constructor or destructor
@@ -74,8 +65,7 @@ template <class Call>
 }
 
 template <class Call>
-[[gnu::always_inline]] inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key,
-                                                   Call callHook) {
+inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook) {
   try {
     NotifieeConst* const first = tellStreamAdapter(id, key);
     if (!first) return;
