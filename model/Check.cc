@@ -96,6 +96,13 @@ std::vector<std::string> namesInClass(Member const& m) {
   return names;
 }
 
+template <class F>
+void eachTypeOf(Member const& member, F f) {
+  f(member.type);
+  f(member.key);
+  for (Parameter const& parameter : member.parameters) f(parameter.type);
+}
+
 class Checker {
  public:
   explicit Checker(std::vector<File> files) : names_(model_.builtins) {
@@ -245,15 +252,13 @@ class Checker {
     }
   }
 
+  using Owners = std::map<std::string, Type const*>;  // of the names that a class has
+
   void checkMemberNames(Type const& type) {
-    std::map<std::string, Type const*> owners;
-    auto const failTaken = [&](std::string const& name, int line) {
-      fail(type, line,
-           "'" + name + "' is a member of " + owners.at(name)->name + " already, expected another name");
-    };
+    Owners owners;
     for (Type const* level : lineage(type)) {
       auto const take = [&](std::string const& name, int line) {
-        if (!owners.emplace(name, level).second && level == &type) failTaken(name, line);
+        if (!owners.emplace(name, level).second && level == &type) failTaken(type, line, name, owners);
       };
       if (level->kind == Type::Kind::wrapper) take("hash", level->line);
       for (Type const* enumeration : level->nested) {
@@ -263,19 +268,24 @@ class Checker {
       for (Member const& member : level->members)
         for (std::string const& name : namesInClass(member)) take(name, member.line);
     }
-    // In the class, such a name would no longer mean the type.
-    auto const checkHidden = [&](TypeName const& used) {
-      if (!used || used->enclosing == &type) return;
-      std::string const name = cppName(*used, type);
-      std::string const firstWord = name.substr(0, name.find("::"));
-      if (owners.count(firstWord)) failTaken(firstWord, used.line);
-    };
     for (Member const& member : type.members) {
       checkMemberName(type, member);
-      checkHidden(member.type);
-      checkHidden(member.key);
-      for (Parameter const& parameter : member.parameters) checkHidden(parameter.type);
+      eachTypeOf(member, [&](TypeName const& used) { checkHidden(type, used, owners); });
     }
+  }
+
+  [[noreturn]] static void failTaken(Type const& type, int line, std::string const& name,
+                                     Owners const& owners) {
+    fail(type, line,
+         "'" + name + "' is a member of " + owners.at(name)->name + " already, expected another name");
+  }
+
+  // In a class that has such a name itself, it would not mean the type.
+  static void checkHidden(Type const& type, TypeName const& used, Owners const& owners) {
+    if (!used || used->enclosing == &type) return;
+    std::string const name = cppName(*used, type);
+    std::string const firstWord = name.substr(0, name.find("::"));
+    if (owners.count(firstWord)) failTaken(type, used.line, firstWord, owners);
   }
 
   static void checkMemberName(Type const& type, Member const& member) {
@@ -465,11 +475,8 @@ class Checker {
     for (auto const& type : file.types) {
       use(file, *type, type->base);
       use(file, *type, type->key);
-      for (Member const& member : type->members) {
-        use(file, *type, member.type);
-        use(file, *type, member.key);
-        for (Parameter const& parameter : member.parameters) use(file, *type, parameter.type);
-      }
+      for (Member const& member : type->members)
+        eachTypeOf(member, [&](TypeName const& used) { use(file, *type, used); });
     }
     for (auto const& type : file.types)
       if (!type->enclosing) define(*type);
