@@ -1,6 +1,5 @@
 #include "Cpp.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -198,12 +197,8 @@ std::string initializers(Type const& type) {
 
 // What a constant or a formula gives. C++ computes small numbers as `int`, and mixed ones as the widest.
 std::string cppResult(Member const& m, Type const& user) {
-  bool const isInt = m.value.size() > 1 && sizeOf(*m.type) < 4;
-  bool const isMixed = std::any_of(m.value.begin(), m.value.end(), [&](Operand const& o) {
-    return o.kind == Operand::Kind::member && o.path.back()->type.type != m.type.type;
-  });
   std::string const result = cppExpression(m.value, user);
-  return isInt || isMixed ? cppName(*m.type, user) + "(" + result + ")" : result;
+  return m.kind == Member::Kind::derived ? cppName(*m.type, user) + "(" + result + ")" : result;
 }
 
 Words wordsOf(Member const& m, Type const& user) {

@@ -81,7 +81,7 @@ constexpr char kDerived[] = R"(
 )";
 
 constexpr char kDerivedAttribute[] = R"(
-{T} {x}() const { return read<{T}>({expression}); }{remark}
+{T} {x}() const { return read({expression}); }{remark}
 )";
 
 constexpr char kFunction[] = R"(
