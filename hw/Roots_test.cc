@@ -6,7 +6,7 @@
 #include "mmu/DiraduMmu.h"
 #include "nyx/Reflection.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 
 namespace Hardware::Diradu {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "hw/Torvane.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Diradu {

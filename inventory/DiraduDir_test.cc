@@ -3,7 +3,7 @@
 
 #include "inventory/InvDiradu.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 
 namespace Inventory {
 namespace {

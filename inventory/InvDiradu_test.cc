@@ -5,7 +5,7 @@
 
 #include "nyx/Reflection.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "platform/PllRole.h"
 
 namespace Inventory {

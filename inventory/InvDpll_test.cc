@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 
 namespace Inventory {
 namespace {

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Hardware::Phy {

@@ -5,7 +5,7 @@
 #include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 using namespace Hardware::Diradu;

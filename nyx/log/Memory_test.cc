@@ -10,7 +10,7 @@
 #include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/log/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 static std::size_t mostBytes = -1;     // that can be had at once

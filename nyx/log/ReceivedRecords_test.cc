@@ -8,7 +8,7 @@
 #include "nyx/AttrLog.h"
 #include "nyx/Testing.h"
 #include "nyx/log/RecordTesting.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
 namespace Nyx {

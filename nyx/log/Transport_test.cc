@@ -11,7 +11,7 @@
 #include "hw/Torvane.h"
 #include "nyx/AttrLog.h"
 #include "nyx/Testing.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 
 using namespace Hardware::Diradu;
 using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir;

@@ -8,7 +8,7 @@
 #include "inventory/InvDpll.h"
 #include "mmu/DiraduMmu.h"
 #include "nyx/AttrLog.h"
-#include "nyx/log/TreeText.h"
+#include "nyx/log/TreeTesting.h"
 #include "nyx/log/fuzz/Target.h"
 #include "phy/HwPhyDiradu.h"
 #include "platform/PllRole.h"
