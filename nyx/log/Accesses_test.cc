@@ -43,6 +43,7 @@ TEST(AccessesByALog, AreCountedForEachKindOfChange) {
       {"reference by key", [](Mirrored& m) { m.led->ledColorGposIs("red", m.gpo); }, 1, 2, 2},
       {"reference by key removed", [](Mirrored& m) { m.led->ledColorGposDel("red"); }, 1, 2, 1},
       {"child by key", [](Mirrored& m) { m.chip->dedoduvLedProcConfigIs(1); }, 1, 2, 2},
+      {"child by key told again", [](Mirrored& m) { m.chip->dedoduvLedProcConfigNotify(1); }, 1, 2, 2},
       {"child by key removed", [](Mirrored& m) { m.chip->dedoduvLedProcConfigDel(1); }, 1, 2, 1},
       {"child", [](Mirrored& m) { m.chip->hamIs("ham", 0, 0, "", "", "", {}, {}, false); }, 1, 2, 1},
       {"child removed", [](Mirrored& m) { m.chip->hamDel(); }, 1, 2, 1},

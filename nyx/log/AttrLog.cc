@@ -520,8 +520,7 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   takeFromOwner(*copy);
 
   copy->hasLeftTreeIs(false);
-  StreamAdapter& adapter = bindTold(*copy, id, rootFlags(), true);
-  told.eachChangeable([&](NyxAttr const& a, void const* value) { adapter.applyArgument(a, value); });
+  bindTold(*copy, id, rootFlags(), true).applyArguments(told);
   arrivals.enter(copy, *this, told);
 }
 

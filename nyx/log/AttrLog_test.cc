@@ -164,17 +164,15 @@ TEST_F(Hooks, PutAnEntityOnALogAndTakeItOff) {
 
 // Such as those that a reactor has read while a record was being applied. One of them keeps a change back.
 TEST_F(Hooks, TakeAnyFlags) {
-  for (U32 flag : {StreamAdapter::reactorActive, StreamAdapter::createdAgain}) {
-    Ptr<Config> const other = configFactory(std::to_string(flag).c_str());
-    other->nyxNboAttrLogSaIs(flag, 1, agentOut, nullptr);
-    drain();
-    other->swappableIs(true);
-    other->dedoduvConfigIs("chip");
-    other->completeIs(true);
-    drain();
-    EXPECT_TRUE(copyOf(other)->dedoduvConfig("chip"));
-    EXPECT_TRUE(copyOf(other)->complete());
-  }
+  Ptr<Config> const other = configFactory("other");
+  other->nyxNboAttrLogSaIs(StreamAdapter::reactorActive, 1, agentOut, nullptr);
+  drain();
+  other->swappableIs(true);
+  other->dedoduvConfigIs("chip");
+  other->completeIs(true);
+  drain();
+  EXPECT_TRUE(copyOf(other)->dedoduvConfig("chip"));
+  EXPECT_TRUE(copyOf(other)->complete());
 }
 
 TEST_F(Hooks, KeepOneChangeBack) {

@@ -617,6 +617,29 @@ TEST_F(Connected, WhatAReactorMakesOfTheArgumentsOfAnOldCopyIsTold) {
   }
 }
 
+// The driver takes no lane with a current above 7.
+TEST_F(Connected, AChildThatAReactorRemovesForItsNewArgumentsIsGone) {
+  struct Limit : DedoduvSerdesConfig::Notifiee {
+    void onPreDriverCurrent() override {
+      if (notifier()->preDriverCurrent() > 7) chip->serdesConfigDel({1, 1});
+    }
+    Ptr<DedoduvConfig> chip;
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  auto const lane = chip->serdesConfigIs({1, 1}, 0, 0, false, false, 0, 5, 0, 0, 0, false, 0, 0, 0, 0);
+  agent.log->join(chip);
+  drain();
+  auto const limit = Nyx::Testing::watch<Limit>(copyOf(lane));
+  limit->chip = copyOf(chip);
+  agent.log->leave(chip);
+  drain();
+  lane->preDriverCurrentIs(9);
+  agent.log->join(chip);
+  drain();
+  EXPECT_FALSE(limit->chip->serdesConfig({1, 1}));
+  EXPECT_FALSE(chip->serdesConfig({1, 1}));
+}
+
 // ---- Children that are filled before anybody hears of them
 
 TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {

@@ -669,6 +669,15 @@ TEST_F(Received, AChildThatHasMoved) {
   EXPECT_FALSE(chip->dedoduvPortConfig(DedoduvPortId(1)));
 }
 
+// A transfer keeps the children of the peer quiet until it names them, be it as one that follows later.
+TEST_F(Received, AChildThatIsKeptTellsWhatHasWaited) {
+  log->adapter(*port)->doThis();
+  apply({marker(kChip, 267, kBegin)});
+  EXPECT_EQ(answers(), Records{});
+  apply({{kChip, 267, true, 0, 0x103, item(U16(1))}});
+  EXPECT_FALSE(answers().empty());
+}
+
 TEST_F(Received, ChildrenOfASilentParentSpeakForThemselves) {
   StreamAdapter& adapter = *log->adapter(*chip);
   adapter.flagsIs(adapter.flags() & ~StreamAdapter::sendEnable);

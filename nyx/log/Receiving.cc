@@ -40,13 +40,12 @@ class StreamAdapter::Applying {
  public:
   Applying(StreamAdapter& adapter, std::size_t index, void const* key) : adapter_(adapter) {
     adapter.applied_ = {index, key};
-    again();
+    adapter.flags_ |= reactorActive;
   }
   ~Applying() {
     adapter_.flags_ &= ~reactorActive;
     adapter_.applied_ = {};
   }
-  void again() { adapter_.flags_ |= reactorActive; }
 
  private:
   StreamAdapter& adapter_;
@@ -60,28 +59,6 @@ class StreamAdapter::Echo {
 
  private:
   StreamAdapter& adapter_;
-};
-
-// While it lives, a copy is created again by a received record: constructor arguments that change are not
-// sent back.
-class StreamAdapter::CreatingAgain {
- public:
-  CreatingAgain(StreamAdapter& copy, ToldArguments const& told) : copy_(&copy) {
-    copy_->flags_ |= createdAgain;
-    copy_->expected_ = &expected_;
-    told.eachChangeable([&](NyxAttr const& a, void const* value) {
-      if (!a.type.operations.equal(a.field(copy_->entity_), value))
-        expected_.set(copy_->attributes_.index(a.id));
-    });
-  }
-  ~CreatingAgain() {
-    copy_->flags_ &= ~createdAgain;
-    copy_->expected_ = nullptr;
-  }
-
- private:
-  Ptr<StreamAdapter> const copy_;
-  StreamedAttrs::Places expected_;
 };
 
 // A number that is no enumerator is used all the same: the peer may be newer.
@@ -166,7 +143,7 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
 void StreamAdapter::change(Call mutator, void const* const* arguments, std::size_t index, void const* key) {
   Applying const applying(*this, index, key);
   mutator(entity_, arguments, nullptr);
-  if (flags_ & reactorActive) received(index, key);  // it was so already, and nobody has been told
+  if (flags_ & reactorActive) handleSpecially(index, key);  // it was so already, and nobody has been told
 }
 
 // The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
@@ -301,21 +278,20 @@ ToldArguments StreamAdapter::toldOfChild(std::size_t index, In& in) {
 
 // Puts what this end has already of the child that is told of into its place, from elsewhere or from off the
 // log. False for a new one.
-bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present) {
+bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments& told) {
   NyxAttr const& a = attribute(index);
-  if (StreamAdapter* const known = log_->known(childId_); known && known->entity_ == present.get()) {
+  StreamAdapter* const known = log_->known(childId_);
+  if (known && known->entity_ == child(a, key)) {
     known->complete(told);
     return true;
   }
   Ptr<Entity> const copy = log_->returning(childId_, a.type, told);
   if (!copy) return false;
   log_->takeFromOwner(*copy);
-  if (present) remove(index, key);
-  present = child(a, key);  // a reactor may have made one
-  if (present) return true;
+  if (child(a, key)) remove(index, key);
+  if (child(a, key)) return true;  // a reactor has made one
   Returning const returning(*copy);
   change(a.set, told, index, key);
-  present = copy;
   return true;
 }
 
@@ -326,49 +302,48 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   if (argumentsEnd) in.skipTo(argumentsEnd);
   void const* const key = a.isCollection() ? told.first() : nullptr;
   if (key) checkKey(*a.keyType, key);
-  Ptr<Entity> present = child(a, key);
   if (key) entity_->nyxAccessed();
   childId_ = in.nextEntityId();
   bool const isOwn = !isCopy_ && !(childId_ & 1);
   if (isOwn && !log_->known(childId_)) return;  // it has gone here, and the peer is about to hear of that
   // The child had gone here, and with it what referred to it. The peer does not know that yet.
   bool const wasLost = isMarked(index, key) && !log_->known(childId_);
-  bool const isNew = !bringBack(index, key, told, present);
-  bool const mustGo = present && !goesOn(*present, index, key, told, isNew);
-  StreamAdapter* const bound = present ? log_->adapter(*present) : nullptr;
-  std::optional<CreatingAgain> again;
-  if (bound) again.emplace(*bound, told);
-
-  Applying applying(*this, index, key);
-  if (mustGo) {
-    a.remove(entity_, &key, nullptr);
-    applying.again();
-  }
-  a.set(entity_, told, nullptr);
-  if (flags_ & reactorActive) {  // the present child was kept, so nobody has been told
-    if (!key) entity_->nyxAccessed();
-    nyxOnChange(a.id, key);
-  }
+  bool const isNew = !bringBack(index, key, told);
+  if (!isOn_) return;
+  // Whoever has heard of a child that came back may have removed it.
+  Ptr<Entity> const present = child(a, key);
+  if (present ? prepare(*present, index, key, told, isNew) : isNew) change(a.set, told, index, key);
+  // Nobody has been told of one that goes on, but it has been looked at all the same.
+  if (present && present->parent()) entity_->nyxAccessed(key ? 1 : 2);
   if (wasLost && isOn_) mark(index, key);  // an authority tells all of it again
 }
 
-// Whether the child that stands in its place goes on as the one that is told of. Else it has to go first, but
-// for a single one with other arguments, which the mutator replaces, and a boxed one, which it keeps.
-bool StreamAdapter::goesOn(Entity& child, std::size_t index, void const* key, ToldArguments const& told,
-                           bool isNew) {
+// Makes the child that stands in its place the one that is told of, with the arguments told now. Else it
+// goes, but for a single one with other arguments, which the mutator replaces, and a boxed one, which it
+// keeps. False when a reactor has removed it for its new arguments.
+bool StreamAdapter::prepare(Entity& child, std::size_t index, void const* key, ToldArguments& told,
+                            bool isNew) {
   NyxAttr const& a = attribute(index);
-  StreamAdapter* const adapter = child.nyxStreamAdapter(*log_);
-  bool const isKnown = adapter && adapter->isOn_;
+  StreamAdapter const* const known = child.nyxStreamAdapter(*log_);
+  bool const isKnown = known && known->isOn_;
   // What this end has made there, but not told yet, is told by its state.
   bool const isUntold = !isKnown && isMarked(index, key);
   // A child that came under another id has been replaced by one that looks the same: a single one, or while
   // its owner was off the log.
-  bool const isReplaced = isNew && adapter && (isKnown ? !key : adapter->isCopy_);
-  if (!told.takeOver(child)) return !key || !(isReplaced || isUntold || !a.is(AttrTraits::boxed));
-  if (isReplaced) return false;
+  bool const isReplaced = isNew && known && (isKnown ? !key : known->isCopy_);
+  bool const fits = told.takeOver(child);
+  if (!fits || isReplaced) {
+    if (fits || (key && (isReplaced || isUntold || !a.is(AttrTraits::boxed)))) remove(index, key);
+    return true;
+  }
   bindChild(a, key);  // reactors may answer to its arguments already
-  if (isUntold) log_->adapterOf(child).doThis();
-  return true;
+  received(index, key);
+  if (Ptr<StreamAdapter> const adapter = log_->adapter(child)) {
+    if (isUntold) adapter->doThis();
+    adapter->applyArguments(told);
+  }
+  told.takeChangeable(child);
+  return child.parent() == entity_;
 }
 
 void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
@@ -378,10 +353,12 @@ void StreamAdapter::bindChild(NyxAttr const& owner, void const* key) {
   hasOthersBelow_ = true;
 }
 
-// A constructor argument of an entity without a parent.
-void StreamAdapter::applyArgument(NyxAttr const& a, void const* value) {
-  if (!a.type.operations.equal(a.field(entity_), value))
-    change(a.set, &value, attributes_.index(a.id), nullptr);
+// The constructor arguments that may change, of an entity that is there.
+void StreamAdapter::applyArguments(ToldArguments const& told) {
+  told.eachChangeable([this](NyxAttr const& a, void const* value) {
+    if (!a.type.operations.equal(a.field(entity_), value))
+      change(a.set, &value, attributes_.index(a.id), nullptr);
+  });
 }
 
 // Other peers hear too of what has changed among the arguments of a copy.
@@ -519,7 +496,8 @@ void StreamAdapter::keep(std::size_t index, In& in) {
   void const* const address = key ? key->get() : nullptr;
   if (address) named(index, address);
   Entity* const child = attributes_[index].mutesChildren ? this->child(attribute(index), address) : nullptr;
-  if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->flags_ &= ~muted;
+  if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr)
+    adapter->flagsIs(adapter->flags_ & ~muted);
 }
 
 // For an entity of the peer: a transfer of all that it holds begins or ends.

@@ -46,8 +46,6 @@ void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
     // An application has set the flag, so that one change stays here.
     flags_ &= ~reactorActive;
     dropText(index, key);
-  } else if (expected_ && expected_->test(index)) {
-    expected_->reset(index);
   } else if (!isSilent()) {
     write(index, key);
   } else {

@@ -137,15 +137,14 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
     deferred = 0x100000,
     flowOutRunning = 0x400000,
     sendEnable = 0x4000000,
-    alwaysDefer = 0x8000000,    // in deferred mode: leave every change but texts to a pass
-    createdAgain = 0x10000000,  // by a received record, which sets constructor arguments
-    notification = ~(0x5700000u | createdAgain),
+    alwaysDefer = 0x8000000,  // in deferred mode: leave every change but texts to a pass
+    notification = ~0x5700000u,
     // What the adapters of children take over. They may always send.
     inherited = readOnly | readOnlyProxy | mutedByOwner | deferred | alwaysDefer,
     // Nothing is sent unless sendEnable is the only one of these that is set.
     silencing = readOnly | muted | mutedByOwner | sendEnable,
     // Changes are just sent while sendEnable is the only one of these that is set.
-    special = silencing | reactorActive | createdAgain,
+    special = silencing | reactorActive,
   };
   enum SyncMode : U32 { unsynchronized, synchronized, synchronizing };
 
@@ -192,7 +191,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   friend class Ring<StreamAdapter>;
   class Applying;
   class Echo;
-  class CreatingAgain;
 
   StreamAdapter(Entity& entity, AttrLog& log, U64 entityId);
 
@@ -314,11 +312,11 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void applyRemoval(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
   void remove(std::size_t index, void const* key);
   ToldArguments toldOfChild(std::size_t index, NboAttrLog::In& in);
-  bool bringBack(std::size_t index, void const* key, ToldArguments& told, Ptr<Entity>& present);
+  bool bringBack(std::size_t index, void const* key, ToldArguments& told);
   void applyChild(std::size_t index, NboAttrLog::In& in, char const* argumentsEnd);
-  bool goesOn(Entity& child, std::size_t index, void const* key, ToldArguments const& told, bool isNew);
+  bool prepare(Entity& child, std::size_t index, void const* key, ToldArguments& told, bool isNew);
   void bindChild(NyxAttr const& owner, void const* key);
-  void applyArgument(NyxAttr const& a, void const* value);
+  void applyArguments(ToldArguments const& told);
   void complete(ToldArguments& told);
 
   void beginTransfer(std::size_t index);
@@ -368,8 +366,6 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   } applied_;
   AttributeId echo_ = 0;  // of the single value or reference that the peer has told
   U64 childId_ = 0;       // of the child whose creation is being applied
-  // Constructor arguments whose next change the peer has told, while createdAgain is set.
-  StreamedAttrs::Places* expected_ = nullptr;
 };
 
 }  // namespace Nyx

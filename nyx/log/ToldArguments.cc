@@ -64,4 +64,10 @@ bool ToldArguments::complete(Entity& copy) {
   return hasChanged;
 }
 
+void ToldArguments::takeChangeable(Entity& entity) {
+  for (std::size_t i = 0; i < creation_.size(); ++i)
+    if (NyxAttr const* const a = creation_[i].attribute; a && a->is(AttrTraits::changeable))
+      values_[i] = a->field(&entity);
+}
+
 }  // namespace Nyx

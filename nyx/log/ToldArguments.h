@@ -40,6 +40,8 @@ class ToldArguments {
       if (NyxAttr const* const a = creation_[i].attribute; a && a->is(AttrTraits::changeable))
         f(*a, values_[i].get());
   }
+  // Takes those that the entity has in place of what was told, so that a mutator leaves them alone.
+  void takeChangeable(Entity& entity);
 
  private:
   bool fit(Entity const& entity, bool isCopy) const;
