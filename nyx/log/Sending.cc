@@ -212,31 +212,25 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
 }
 
 StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* key) {
-  NyxAttr const& a = attribute(index);
   if (!mayWrite()) return Outcome::full;
-  Entity* const child = this->child(a, key);
-  bool const isNew = child && !log_->adapter(*child);
-  bool const areAllOwed = flowOut_ && flowOut_->owed.contains(ItemAt{index, nullptr});
-  if (takeOwed(index, key) || (isNew && areAllOwed) || !child) putRemoval(index, key);
+  Entity* const child = this->child(attribute(index), key);
+  if (isRemovalOwed(index, key, child)) putRemoval(index, key);
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
+  bool const isNew = !adapter.isOn_;
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
-  if (!referToArguments(adapter, index, key) && !adapter.isOn_) return Outcome::waits;
+  if (!referToArguments(adapter, index, key) && isNew) return Outcome::waits;
 
   // The peer may fill an old child with what is told here, and a new one may have been filled before.
-  bool const isWhole = isPassing() || isMarked(index, key) || syncMode_ == synchronizing ||
-                       (!adapter.isOn_ && !child->isJustMade());
-  if (!adapter.isOn_) {
-    // The peer leaves a present boxed child as it is, so one that may still be there has to go first.
-    bool const mayBeThere = !child->isJustMade() || (flowOut_ && flowOut_->goesWhole(index));
-    if (a.is(AttrTraits::boxed) && mayBeThere && attributes_[index].creation.size() > 1)
-      putRemoval(index, key);
+  bool const isWhole =
+      isPassing() || isMarked(index, key) || syncMode_ == synchronizing || (isNew && !child->isJustMade());
+  if (isNew) {
     if (!isCopy_) log_->claim(adapter);
     adapter.tellOwnReferrers();
   }
-  begin(a.id, 0, NboAttrLog::kChildCreation);
+  begin(attribute(index).id, 0, NboAttrLog::kChildCreation);
   adapter.putEntity(attributes_[index].creation);
-  if (!adapter.isOn_) {
+  if (isNew) {
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
     hasOthersBelow_ = true;
@@ -247,6 +241,17 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   if (isWhole) adapter.doThis();
   if (log_->isTellingNeeded()) log_->needNew(adapter);
   return Outcome::sent;
+}
+
+// Whether the peer has to remove first what it may have in the place of a child.
+bool StreamAdapter::isRemovalOwed(std::size_t index, void const* key, Entity const* child) {
+  if (takeOwed(index, key) || !child) return true;
+  if (log_->adapter(*child)) return false;
+  // The peer leaves a present boxed child as it is.
+  bool const isKept = attribute(index).is(AttrTraits::boxed) && attributes_[index].creation.size() > 1;
+  if (isKept && !child->isJustMade()) return true;
+  return flowOut_ &&
+         ((isKept && flowOut_->goesWhole(index)) || flowOut_->owed.contains(ItemAt{index, nullptr}));
 }
 
 void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& child,
