@@ -35,7 +35,8 @@
 //                                              (U32); the child as above. -0x90 is a removal. This end reads
 //                                              these, but writes none.
 //
-// Attributes that a peer does not know, and entities that it does not have any more, are passed over.
+// Attributes and further arguments that a peer does not know, and entities that it does not have any more,
+// are passed over.
 //
 // ---- Ids
 //
@@ -141,6 +142,7 @@ class In : public ItemReader {
   // Null for id 0, and for an entity that is not there any more.
   Entity* nextEntity(NyxType const& type);
   U64 nextEntityId();
+  U64 lastEntityId();  // at the end, behind arguments that only a newer peer knows
 
  private:
   AttrLog* log_;

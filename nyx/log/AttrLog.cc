@@ -502,8 +502,7 @@ void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
 void AttrLog::arrive(NyxType const& type, In& in) {
   ToldArguments told(StreamedAttrs::of(type).creation(),
                      [&](NyxType const& t, void* value) { t.operations.read(t, value, in); });
-  if (in.left() > sizeof(U64)) in.nextBytes(in.left() - sizeof(U64));  // arguments that only the peer knows
-  U64 const id = in.nextEntityId();
+  U64 const id = in.lastEntityId();
   // What this end has joined may get other references among its arguments.
   StreamAdapter* const own = known(id);
   if (own && !own->isCopy_ && own->entity_->fwkType() == &type && told.fitCopy(*own->entity_)) {

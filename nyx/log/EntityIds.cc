@@ -9,6 +9,11 @@ U64 Out::entityId(Entity const* entity) const { return log_ ? log_->idOf(entity)
 
 U64 In::nextEntityId() { return fromPeer(next<U64>()); }
 
+U64 In::lastEntityId() {
+  skipTo(end_ - sizeof(U64));
+  return nextEntityId();
+}
+
 Entity* In::nextEntity(NyxType const& type) {
   U64 const id = nextEntityId();
   // The copy of an entity that has left the log may come back, so references lead to it on.

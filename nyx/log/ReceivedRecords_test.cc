@@ -291,6 +291,14 @@ TEST_F(Received, EnumeratorsThatAreUnknownHere) {
   EXPECT_EQ(refusalOf(open(24, 262, items(U8(1), U32(97), U16(0)))), "DiraduMmuAlpha");  // within a value
 }
 
+TEST_F(Received, ArgumentsThatAreUnknownHere) {
+  std::string const newer = item(U32(7));
+  apply({joined("Fru::Gpo", item("led") + newer + item(U64(20))),
+         created(kChip, 267, items(U16(5), U8(3)) + newer + item(U64(22)))});
+  EXPECT_EQ(log->entity(21), arrivals->entity<Fru::Gpo>("led").get());
+  EXPECT_EQ(log->entity(23), chip->dedoduvPortConfig(DedoduvPortId(5)).get());
+}
+
 // An envelope names several attributes, of which the first that owns entities counts.
 TEST_F(Received, Envelopes) {
   auto const envelope = [](U16 idsEnd, U16 argumentsEnd, std::string const& ids, std::string const& rest) {

@@ -303,7 +303,7 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
   void const* const key = a.isCollection() ? told.first() : nullptr;
   if (key) checkKey(*a.keyType, key);
   if (key) entity_->nyxAccessed();
-  childId_ = in.nextEntityId();
+  childId_ = argumentsEnd ? in.nextEntityId() : in.lastEntityId();
   bool const isOwn = !isCopy_ && !(childId_ & 1);
   if (isOwn && !log_->known(childId_)) return;  // it has gone here, and the peer is about to hear of that
   // The child had gone here, and with it what referred to it. The peer does not know that yet.
