@@ -311,12 +311,10 @@ bool AttrLog::sendRoot() {
   return true;
 }
 
-// The peer is to be told once the root has arrived with all that it holds. What waits for its turn by now may
-// be what the tree refers to.
+// The peer is to be told once the root has arrived with all that it holds.
 void AttrLog::wantWhole(StreamAdapter& root) {
   if (!root.isOn_ || isWhole(*root.entity_)) return;
-  if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(arriving_);
-  needed_.takeAll(wanted_);
+  if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(joined_);
   needNew(root);
 }
 
@@ -333,10 +331,17 @@ void AttrLog::needNew(StreamAdapter& adapter) {
   adapter.isNew_ = !adapter.isEmpty();
 }
 
-// Tells the peer that the next root is whole.
+// Tells the peer that the next root is whole. The trees that come together go first, then all that waits for
+// its turn by then, since they may refer to it. What is joined or changed later puts off none of them.
 bool AttrLog::sendWhole() {
+  if (!needed_.isEmpty()) return false;
   StreamAdapter::RootRecord* const next = arriving_.first();
-  if (!next || !needed_.isEmpty()) return false;
+  if (!next) {
+    if (joined_.isEmpty()) return false;
+    arriving_.takeAll(joined_);
+    needed_.takeAll(wanted_);
+    return true;
+  }
   StreamAdapter& root = *next->coming;
   if (!root.isSilent()) {  // else it comes back when it may speak
     if (root.flowOut_ && root.flowOut_->walk) return need(root), false;  // the record would end that transfer

@@ -166,8 +166,8 @@ class AttrLog : public PtrInterface {
 
   // run() has something to write.
   bool isBehind() const {
-    return !roots_.isEmpty() || !arriving_.isEmpty() || !needed_.isEmpty() || !wanted_.isEmpty() ||
-           !untold_.isEmpty() || !claimed_.empty();
+    return !roots_.isEmpty() || !joined_.isEmpty() || !arriving_.isEmpty() || !needed_.isEmpty() ||
+           !wanted_.isEmpty() || !untold_.isEmpty() || !claimed_.empty();
   }
   bool advance();
   bool flush(int descriptor);
@@ -199,7 +199,8 @@ class AttrLog : public PtrInterface {
   Ring<StreamAdapter::Reference> untold_;     // references that have still to be marked
   std::set<U64> claimed_;                     // ids of entities: so have all that lead to them
   Ring<StreamAdapter::RootRecord> roots_;     // on their way onto the log, or off it
-  Ring<StreamAdapter::RootRecord> arriving_;  // on the log, but not yet whole at the peer
+  Ring<StreamAdapter::RootRecord> joined_;    // on the log, while their trees go
+  Ring<StreamAdapter::RootRecord> arriving_;  // whole at the peer once what is needed has gone
   Ring<StreamAdapter> wanted_;                // have something to send
   Ring<StreamAdapter> needed_;                // the same, and no root is whole before that has gone
   std::exception_ptr letOut_;                 // the first error that reactors have let out

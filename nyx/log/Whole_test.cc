@@ -65,15 +65,17 @@ TEST_F(Whole, IsToldOnceForEachJoin) {
   EXPECT_FALSE(isWhole());
 }
 
-// Each time the peer reads less than what changes.
+// Each time the peer reads less than what changes, and another entity is joined.
 TEST_F(Whole, IsToldToAPeerThatIsAlwaysBehind) {
   for (U16 id = 0; id < 100; ++id) chip->dedoduvPortConfigIs(DedoduvPortId(id), 0);
   Ptr<Hardware::Phy::Wc40ConfigDir> const phys = new Hardware::Phy::Wc40ConfigDir("phys");
   connect({.capacity = 2000, .maxMessageSize = 500});
   agent->join(chip);
   agent->join(phys);
+  std::vector<Ptr<Fru::Gpo>> gpos;
   int rounds = 0;
   for (; !isWhole() && rounds < 1000; ++rounds) {
+    agent->join(gpos.emplace_back(new Fru::Gpo("")));
     for (auto const& [id, port] : chip->dedoduvPortConfig()) port->intfNameIs(std::to_string(rounds));
     for (auto const& [id, port] : chip->dedoduvPortConfig()) {
       Nyx::Name const name = std::to_string(id.value());
