@@ -142,6 +142,12 @@ TEST_F(WrittenChange, OfAnElement) {
        open(l, 260, items(U32(5), U32(6)))},
       {"of an array", [&] { marks->sharedCellsIs(9, 7); }, sized(m, 260, items(U8(9), U32(7)))},
       {"of an array, cleared", [&] { marks->sharedCellsDel(9); }, sized(m, 260, items(U8(9), U32(0)))},
+      {"of an array, behind its end",
+       [&] {
+         U8 const slot = 200;
+         log->adapter(*marks)->doNotification(260, &slot);
+       },
+       sized(m, 260, items(U8(200), U32(0)))},
       {"of texts", [&] { config->dedoduvPortGroupDefaultIs("group", "list"); },
        open(c, 271, item("group") + piece("list"))},
       {"of texts, empty", [&] { config->dedoduvPortGroupDefaultIs("group", ""); },
