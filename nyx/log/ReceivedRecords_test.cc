@@ -72,6 +72,17 @@ struct Received : testing::Test {
   Ptr<DedoduvPortConfig> port;
 };
 
+// It is mute until the peer says that it stays.
+TEST_F(Received, ATransferThatKeepsAChildWithAnUnsentChange) {
+  StreamAdapter& adapter = *log->adapter(*port);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
+  port->txDirectXcvrConnectionIs(true);
+  Record keep = marker(kChip, 267, 0x103);
+  keep.body = item(U16(1));
+  apply({marker(kChip, 267, kBegin), keep, marker(kChip, 267, kEnd)});
+  EXPECT_EQ(answers(), Records{sized(kPort ^ 1, 388, item(true))});
+}
+
 TEST_F(Received, WhatIsRefused) {
   std::string const wrongType = "Entity is the wrong type", tooShort = "a record ends within an item";
   struct {
