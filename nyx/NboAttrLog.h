@@ -22,21 +22,24 @@
 //                                              of texts the value is a text as above
 //   -A         0      a removal                key; nothing for a single child
 //   A          0x97   a child                  constructor arguments, the key or name first; id
-//   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then
+//   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then, and until
+//                                              a child is named, the other end tells nothing of it
 //   A          0x101  a text starts again      nothing: its parts so far do not count
 //   A          0x102  a collection has come    nothing
 //   A          0x103  something comes later    key, if it has one: what the peer has there stays until
 //                                              then, and is told if the peer alone decides about it
-//   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all collections, 0 and 1 also
-//                                              for 0x102
+//   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all collections and single
+//                                              children, 0 and 1 also for 0x102
 //   0x90       0      a child, for peers of    length up to the end of the attributes (U16), and up to the
 //                     any version              end of the constructor arguments or 0 (U16); attributes, of
 //                                              which the first known one is meant (U32 each); a number
-//                                              (U32); the child as above. -0x90 is a removal. This end reads
+//                                              (U32); the child as above. -0x90 is a removal: the attributes
+//                                              are negated, and the key follows them at once. This end reads
 //                                              these, but writes none.
 //
 // Attributes and further arguments that a peer does not know, and entities that it does not have any more,
-// are passed over.
+// are passed over. What is not told of a new entity has the default value of its type. A root or child that is
+// told once more goes on, perhaps with other arguments.
 //
 // ---- Ids
 //
