@@ -73,6 +73,12 @@ Collection::Element Tree::lowest(Kind const& kind) const {
   return Node::element(firstThat([](Node&) { return true; }), kind);
 }
 
+Collection::Element Tree::highest(Kind const& kind) const {
+  Node* node = root_;
+  while (node && node->right) node = node->right;
+  return Node::element(node ? &node : nullptr, kind);
+}
+
 Collection::Element Tree::notBefore(Kind const& kind, void const* key) const {
   Place const place(kind, key);
   return Node::element(firstThat([&](Node& n) { return !place.isBehind(n); }), kind);

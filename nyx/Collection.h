@@ -33,6 +33,7 @@ class Collection {
   virtual void const* find(void const* key) const = 0;
   // In walking order. The key of the next element stays valid until the collection changes.
   virtual Element first() const = 0;
+  virtual Element last() const = 0;
   virtual Element from(void const* key) const = 0;    // this key, else the next one
   virtual Element behind(void const* key) const = 0;  // the next key
 
@@ -115,6 +116,7 @@ class Tree : public Collection {
   explicit Tree(U32 stamp) : Collection(stamp) {}
   void const* valueAt(Kind const& kind, void const* key) const;
   Element lowest(Kind const& kind) const;
+  Element highest(Kind const& kind) const;
   Element notBefore(Kind const& kind, void const* key) const;
   Element after(Kind const& kind, void const* key) const;
   void insert(Kind const& kind, void const* key, void const* value);  // a present value is replaced
@@ -175,6 +177,7 @@ class Map final : public Tree {
  private:
   void const* find(void const* key) const override { return valueAt(kKind, key); }
   Element first() const override { return lowest(kKind); }
+  Element last() const override { return highest(kKind); }
   Element from(void const* key) const override { return notBefore(kKind, key); }
   Element behind(void const* key) const override { return after(kKind, key); }
 
@@ -223,6 +226,7 @@ class DynArray final : public Collection {
     return index < slots_.size() ? &slots_[index] : nullptr;
   }
   Element first() const override { return element(first_); }
+  Element last() const override { return element(size() - 1); }
   Element from(void const* key) const override {
     return element(std::max<U32>(first_, *static_cast<U8 const*>(key)));
   }

@@ -284,7 +284,7 @@ bool AttrLog::advance() {
   markUntold();
   markClaimed();
   bool hasMoved = applyAll();
-  while (!isOver() && isBehind() && hasRoom() && (sendRoot() || sendWhole() || runPass())) hasMoved = true;
+  while (!isOver() && isBehind() && hasRoom() && sendNext()) hasMoved = true;
   if (letOut_) std::rethrow_exception(std::exchange(letOut_, nullptr));
   return hasMoved;
 }

@@ -152,7 +152,9 @@ class AttrLog : public PtrInterface {
   bool isTellingNeeded() { return needed_.first() && needed_.first()->isPassing(); }
   bool sendWhole();
   U32 rootFlags() const;
+  bool sendNext();
   bool runPass();
+  void runPass(StreamAdapter& passing, bool isNeeded);
   void beginPass();
   bool mayGoOn();  // the same answer until another record has been written
   // For a change that goes at once. It leaves room for a message to what waits for its turn.
@@ -207,6 +209,7 @@ class AttrLog : public PtrInterface {
   U32 unknownEnums_ = 0;
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass
+  U32 turns_ = 0;           // while roots wait
   bool isTurnOfNeeded_ = false;
   bool isRunning_ = false;
   bool isBroken_ = false;

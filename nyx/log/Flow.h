@@ -56,18 +56,31 @@ struct FlowOut {
     std::size_t position = 0;
   };
 
+  // A collection, up to the last element that has gone.
+  struct Walk {
+    std::size_t index;
+    std::optional<Value> last{};
+    std::unique_ptr<Value> end{};  // seldom needed; what comes behind it goes as a change
+    std::size_t count = 0;         // of the elements so far
+  };
+  // Changed elements of a collection, up to the last one that has gone. Those behind the end take another
+  // turn.
+  struct Changes {
+    Item last, end;
+  };
+
   StreamedAttrs::Places unsent;  // attributes that go whole, a collection between two markers
   Items changed;                 // elements
   // Children that have gone: the peer is told so before it gets new ones. Without a key, all of a collection.
   Items owed;
-  std::optional<Item> walk;  // the collection that is on its way, up to this element
+  std::optional<Walk> walk;  // the collection that is on its way
   std::optional<TextUnderWay> text;
   std::optional<std::size_t> abort;  // the peer has a part of this text, which has changed since
 
   std::vector<AttributeId> lost;  // what this pass could not write, since no record can hold it
 
-  AttributeId from = 0;      // where the next pass starts
-  std::optional<Item> last;  // the changed element that the last pass stopped behind
+  AttributeId from = 0;            // where the next pass starts
+  std::optional<Changes> changes;  // where the last pass has stopped among them
 
   bool hasDirtyAttributes() const { return unsent.any() || walk || !changed.empty() || text || abort; }
   bool goesWhole(std::size_t index) const { return unsent[index] || (walk && walk->index == index); }

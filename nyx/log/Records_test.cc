@@ -467,6 +467,22 @@ TEST(AFullLog, TakesWhatWaitsForItsTurn) {
     }
 }
 
+TEST(AFullLog, GivesOthersTheirTurnWhileRootsComeAndGo) {
+  TwoEnds ends({.capacity = 1});
+  Ptr<Config> const config = configFactory("sys");
+  ends.agent->join(config);
+  ends.drain();
+  config->counterPollPeriodIs(7);
+  config->fruNameIs("later");
+  Ptr<Fru::Gpo> gpo;
+  for (int round = 0; round < 100; ++round) {
+    ends.agent->join(gpo = new Fru::Gpo("gpo"));
+    ends.agent->run();
+    ends.driver->run();
+  }
+  EXPECT_EQ(ends.copyOf(config)->fruName(), "later");
+}
+
 struct OneRecord : AttrLog {
   using AttrLog::AttrLog;
   bool continueFlowOut() override { return false; }

@@ -327,6 +327,8 @@ bool StreamAdapter::dropText(std::size_t index, void const* key) {
     return false;
   flowOut_->text.reset();
   flowOut_->abort = index;
+  // Others take their turn before it begins again, since it may change all the time.
+  if (!flowOut_->changes && flowOut_->from == attribute(index).id) ++flowOut_->from;
   return true;
 }
 
@@ -453,7 +455,7 @@ std::size_t StreamAdapter::pass(FlowOut& flow, std::size_t index) {
   }
   for (; index < attributes_.size(); ++index) {
     if (passAttribute(flow, index)) continue;
-    bool const isUnderWay = flow.text || flow.walk || (flow.last && flow.last->index == index);
+    bool const isUnderWay = flow.text || flow.walk || (flow.changes && flow.changes->last.index == index);
     return isUnderWay ? index : index + 1;
   }
   return index;
@@ -477,24 +479,31 @@ inline bool StreamAdapter::passAttribute(FlowOut& flow, std::size_t index) {
 
 // Sends the elements that have changed, from the one on that the last pass has stopped behind.
 bool StreamAdapter::passChanged(FlowOut& flow, std::size_t index) {
-  Items& changed = flow.changed;
-  std::optional<Item> last = std::exchange(flow.last, std::nullopt);
-  auto next = [&] {
-    return last && last->index == index ? changed.upper_bound(*last)
-                                        : changed.lower_bound(ItemAt{index, nullptr});
+  Items const& changed = flow.changed;
+  auto stopped = std::exchange(flow.changes, std::nullopt);
+  if (stopped && stopped->last.index != index) stopped.reset();
+  std::optional<Item> last;
+  if (stopped) last.emplace(stopped->last);
+  auto const next = [&] {
+    auto const at = last ? changed.upper_bound(*last) : changed.lower_bound(ItemAt{index, nullptr});
+    bool const isOver =
+        at == changed.end() || at->index != index || (stopped && ItemLess()(stopped->end, *at));
+    return isOver ? nullptr : &*at;
   };
-  for (auto at = next(); at != changed.end() && at->index == index; at = next()) {
-    last.emplace(*at);
+  while (Item const* const item = next()) {
+    last.emplace(*item);
     entity_->nyxAccessed();
     write(index, last->keyAddress());
     if (log_->mayGoOn()) continue;
-    if (at = next(); at != changed.end() && at->index == index) flow.last.emplace(*last);
+    if (next())
+      flow.changes.emplace(*last, stopped ? stopped->end : *std::prev(itemsOf(changed, index).second));
     return false;
   }
   return true;
 }
 
-// Sends a whole collection, or what is left of it.
+// Sends a whole collection, or what is left of it. Elements that come all the time behind those that have
+// gone do not keep it from ending.
 bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
   if (!flow.walk) {
     if (!flow.unsent[index]) return true;
@@ -503,12 +512,20 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
     flow.walk.emplace(index);
   }
   NyxAttr const& a = attribute(index);
-  std::optional<Value>& last = flow.walk->key;
-  auto const next = [&] { return last ? collection(a).behind(last->get()) : collection(a).first(); };
-  while (auto const element = next()) {
-    last.emplace(*a.keyType, element.key);
+  Collection const& all = collection(a);
+  auto& [_, last, end, count] = *flow.walk;
+  void const* const behindEnd = end ? all.behind(end->get()).key : nullptr;
+  auto const next = [&] {
+    auto const element = last ? all.behind(last->get()) : all.first();
+    return element.key == behindEnd ? nullptr : element.key;
+  };
+  while (void const* const key = next()) {
+    last.emplace(*a.keyType, key);
     write(index, last->get());
-    if (!log_->mayGoOn() && (flow.text || next())) return false;
+    ++count;
+    if (log_->mayGoOn() || !(flow.text || next())) continue;
+    if (!end && count >= all.count()) end = std::make_unique<Value>(*a.keyType, all.last().key);
+    return false;
   }
   putMarker(index, Marker::end);
   flow.walk.reset();

@@ -90,7 +90,8 @@ bool AttrLog::sendWhole() {
   }
   StreamAdapter& root = *next->coming;
   if (!root.isSilent()) {  // else it comes back when it may speak
-    if (root.flowOut_ && root.flowOut_->walk) return need(root), false;  // the record would end that transfer
+    // The record would end a transfer. That is not needed, or the next one would be so too.
+    if (root.flowOut_ && root.flowOut_->walk) return runPass(root, false), true;
     out_->nextHeaderIs({.entityId = root.entityId_, .attributeId = kSyncMode});
     out_->put(U32(StreamAdapter::synchronized));
     out_->end();
@@ -134,16 +135,30 @@ bool AttrLog::mayGoOn() {
   return !isStopped_;
 }
 
+// Roots go first, since others may refer to them. But they may come and go all the time, so now and then the
+// others have their turn.
+bool AttrLog::sendNext() {
+  bool const isTurnOfOthers = !roots_.isEmpty() && ++turns_ % 8 == 0;
+  return (isTurnOfOthers && runPass()) || sendRoot() || sendWhole() || runPass();
+}
+
 // Gives one of those that have something to send its pass: in turn one that trees on their way need, and
-// another one. It keeps its place when that throws.
+// another one.
 bool AttrLog::runPass() {
   bool const isNeeded = wanted_.isEmpty() || (isTurnOfNeeded_ && !needed_.isEmpty());
-  Ptr<StreamAdapter> const adapter = (isNeeded ? needed_ : wanted_).first();
-  if (!adapter) return false;
+  StreamAdapter* const next = (isNeeded ? needed_ : wanted_).first();
+  if (!next) return false;
   isTurnOfNeeded_ = !isNeeded;
+  runPass(*next, isNeeded);
+  return true;
+}
+
+// It keeps its place when that throws.
+void AttrLog::runPass(StreamAdapter& passing, bool isNeeded) {
+  Ptr<StreamAdapter> const adapter(&passing);
   AttributeId const next = adapter->handleAttrFlowOut(adapter->flowOut_->from);
   adapter->exit();
-  if (!adapter->flowOut_) return true;  // the entity has left the log
+  if (!adapter->flowOut_) return;  // the entity has left the log
   adapter->flowOut_->from = next;
   if (!adapter->flowOut_->hasDirtyAttributes()) adapter->flowOut_.reset();
   bool const wasThrough = adapter->isThrough_;
@@ -155,7 +170,6 @@ bool AttrLog::runPass() {
   } else {
     adapter->isNew_ = false;
   }
-  return true;
 }
 
 }  // namespace Nyx

@@ -89,4 +89,48 @@ TEST_F(Whole, IsToldToAPeerThatIsAlwaysBehind) {
   EXPECT_EQ(arrivals->entity<DedoduvConfig>("chip")->dedoduvPortConfig().count(), 100u);
 }
 
+// Each round the peer reads a part of what has changed since the last one.
+TEST_F(Whole, IsToldWhateverChangesAllTheTime) {
+  auto const leds = Ptr(new DedoduvLedProcStatus(1));
+  for (U32 index = 0; index < 100; ++index) leds->bitstreamIs(DedoduvPortLedBits(index, 0));
+  Ptr<Config> const config = configFactory("sys");
+  struct {
+    char const* what;
+    Ptr<Entity> root;
+    std::function<void(int round)> change;
+  } const cases[] = {
+      {"elements come behind all others, and the first ones go", leds,
+       [&](int round) {
+         for (U32 index = 50 * round; index < 50u * (round + 1); ++index) {
+           leds->bitstreamDel(index);
+           leds->bitstreamIs(DedoduvPortLedBits(100 + index, 0));
+         }
+       }},
+      {"texts that take several rounds", config,
+       [&](int round) {
+         config->fruNameIs(std::string(3000, 'a' + round % 26));
+         config->dedoduvPortGroupDefaultIs("group", std::string(3000, 'a' + round % 26));
+       }},
+      {"children are made anew", chip,
+       [&](int round) {
+         for (U16 id = 0; id < 50; ++id) {
+           chip->dedoduvPortConfigDel(DedoduvPortId(id));
+           chip->dedoduvPortConfigIs(DedoduvPortId(id), 0)->intfNameIs(std::to_string(round));
+         }
+       }},
+  };
+  for (auto const& [what, root, change] : cases) {
+    connect({.capacity = 2000, .maxMessageSize = 500, .isDeferred = true, .alwaysDefer = true});
+    change(0);
+    agent->join(root);
+    told = 0;
+    for (int round = 1; !told && round < 1000; ++round) {
+      agent->run();
+      driver->run();
+      change(round);
+    }
+    EXPECT_EQ(told, 1) << what;
+  }
+}
+
 }  // namespace
