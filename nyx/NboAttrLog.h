@@ -19,7 +19,8 @@
 //   A          0      a value or reference     it
 //   A          0      a text, or a part of it  whether it is the last one (U8), the characters
 //   A          0      an element               key, value; what holds its own key goes alone; in a map
-//                                              of texts the value is a text as above
+//                                              of texts the value is a text as above. For a slot that an
+//                                              array does not have, the header states the key's length only
 //   -A         0      a removal                key; nothing for a single child
 //   A          0x97   a child                  constructor arguments, the key or name first; id
 //   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then, and until
@@ -38,8 +39,8 @@
 //                                              these, but writes none.
 //
 // Attributes and further arguments that a peer does not know, and entities that it does not have any more,
-// are passed over. What is not told of a new entity has the default value of its type. A root or child that is
-// told once more goes on, perhaps with other arguments.
+// are passed over. What is not told of a new entity has the default value of its type. A root or child that
+// is told once more goes on, perhaps with other arguments.
 //
 // ---- Ids
 //

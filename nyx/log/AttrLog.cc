@@ -300,6 +300,7 @@ bool AttrLog::applyAll() {
     std::size_t const size = load<U32>(from.data());
     if (size < kFrameSize - 4 || size > kLongestRecord) {
       isBroken_ = true;
+      if (options_.onRefused) options_.onRefused(AttrLogRecordException("a stream that is not of records"));
       break;
     }
     if (from.size() - 4 < size) break;

@@ -147,7 +147,7 @@ TEST_F(WrittenChange, OfAnElement) {
          U8 const slot = 200;
          log->adapter(*marks)->doNotification(260, &slot);
        },
-       sized(m, 260, items(U8(200), U32(0)))},
+       Record{m, 260, false, 1, 0, items(U8(200), U32(0))}},
       {"of texts", [&] { config->dedoduvPortGroupDefaultIs("group", "list"); },
        open(c, 271, item("group") + piece("list"))},
       {"of texts, empty", [&] { config->dedoduvPortGroupDefaultIs("group", ""); },

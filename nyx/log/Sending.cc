@@ -175,7 +175,8 @@ StreamAdapter::Outcome StreamAdapter::putElement(std::size_t index, void const* 
     putRemoval(index, key);
     return Outcome::sent;
   }
-  NboAttrLog::Out& out = begin(a.id, attributes_[index].changeLength);
+  NboAttrLog::Out& out =
+      begin(a.id, value ? attributes_[index].changeLength : attributes_[index].removalLength);
   if (!attributes_[index].hasOwnKeys) a.keyType->operations.write(*a.keyType, key, out);
   if (value)
     a.type.operations.write(a.type, value, out);

@@ -317,12 +317,14 @@ TEST(BrokenStream, EndsTheConnection) {
     SCOPED_TRACE(testing::PrintToString(stream));
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
-    Ptr<AttrLog> const log = new AttrLog;
+    int refused = 0;
+    Ptr<AttrLog> const log = new AttrLog(nullptr, {.onRefused = [&](auto&) { ++refused; }});
     Ptr<Config> const config = configFactory("sys");
     ASSERT_EQ(write(ends[1], stream.data(), stream.size()), ssize_t(stream.size()));
     log->join(config);
     EXPECT_FALSE(log->pump(ends[0]));
     EXPECT_TRUE(log->isBroken());
+    EXPECT_EQ(refused, 1);
     EXPECT_FALSE(log->run());
     EXPECT_FALSE(log->hasOutput());
     for (int const end : ends) close(end);
