@@ -123,8 +123,10 @@ void WholeTrees::compare(int side, Entity const& copy) {
     if (!entity || texts.empty()) continue;
     Texts arrived = this->texts(!side, *entity);
     for (auto const& [place, text] : texts) {
-      bool const hasGone = text[0] == '#' && !there.entity(std::stoull(text.substr(1)) ^ !side);
-      if (!hasGone && arrived[place] != text)
+      // A reference may lead to what has gone meanwhile, or to what that end itself has told of just now.
+      U64 const referred = text[0] == '#' ? std::stoull(text.substr(1)) ^ !side : 0;
+      bool const mayMiss = referred && (!(referred & 1) || !there.entity(referred));
+      if (!mayMiss && arrived[place] != text)
         failure = entity->fullName().str() + '.' + place + " is " + text + " and has arrived whole as " +
                   arrived[place];
     }
