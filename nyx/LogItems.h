@@ -59,8 +59,7 @@ class ByteQueue {
   void take(std::size_t size) {
     from_ += size;
     if (from_ != to_) return;
-    std::size_t const used = std::size_t(to_ - bytes_.get());
-    if (used <= kLarge && capacity() > kLarge)
+    if (capacity() > kLarge && std::size_t(to_ - bytes_.get()) <= kLarge)
       *this = {};  // gives back what a long record has taken, but not while they come in runs
     else
       from_ = to_ = bytes_.get();

@@ -281,8 +281,8 @@ bool AttrLog::advance() {
   } const running{*this};
   ReactorErrors const errors(letOut_);
 
-  markUntold();
-  markClaimed();
+  if (!untold_.isEmpty()) markUntold();
+  if (!claimed_.empty()) markClaimed();
   bool hasMoved = applyAll();
   while (!isOver() && isBehind() && hasRoom() && sendNext()) hasMoved = true;
   if (letOut_) std::rethrow_exception(std::exchange(letOut_, nullptr));

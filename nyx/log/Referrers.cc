@@ -93,7 +93,6 @@ void AttrLog::markUntold() {
 
 // What refers to copies that this end has claimed: also what the peer has told.
 void AttrLog::markClaimed() {
-  if (claimed_.empty()) return;
   for (Entity const* const entity : entities()) adapter(*entity)->markReferencesToClaimed();
   claimed_.clear();
 }
