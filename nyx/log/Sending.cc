@@ -497,7 +497,8 @@ bool StreamAdapter::passChanged(FlowOut& flow, std::size_t index) {
     write(index, last->keyAddress());
     if (log_->mayGoOn()) continue;
     if (next())
-      flow.changes.emplace(*last, stopped ? stopped->end : *std::prev(itemsOf(changed, index).second));
+      flow.changes.emplace(
+          FlowOut::Changes{*last, stopped ? stopped->end : *std::prev(itemsOf(changed, index).second)});
     return false;
   }
   return true;
@@ -510,12 +511,13 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
     if (!flow.unsent[index]) return true;
     putMarker(index, Marker::begin);
     flow.unsent.reset(index);
-    flow.walk.emplace(index);
+    flow.walk.emplace(FlowOut::Walk{index});
   }
   NyxAttr const& a = attribute(index);
   Collection const& all = collection(a);
-  auto& [_, last, end, count] = *flow.walk;
-  void const* const behindEnd = end ? all.behind(end->get()).key : nullptr;
+  FlowOut::Walk& way = *flow.walk;
+  std::optional<Value>& last = way.last;
+  void const* const behindEnd = way.end ? all.behind(way.end->get()).key : nullptr;
   auto const next = [&] {
     auto const element = last ? all.behind(last->get()) : all.first();
     return element.key == behindEnd ? nullptr : element.key;
@@ -523,9 +525,9 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
   while (void const* const key = next()) {
     last.emplace(*a.keyType, key);
     write(index, last->get());
-    ++count;
+    ++way.count;
     if (log_->mayGoOn() || !(flow.text || next())) continue;
-    if (!end && count >= all.count()) end = std::make_unique<Value>(*a.keyType, all.last().key);
+    if (!way.end && way.count >= all.count()) way.end = std::make_unique<Value>(*a.keyType, all.last().key);
     return false;
   }
   putMarker(index, Marker::end);
