@@ -79,7 +79,9 @@ TEST_F(Received, ATransferThatKeepsAChildWithAnUnsentChange) {
   port->txDirectXcvrConnectionIs(true);
   Record keep = marker(kChip, 267, 0x103);
   keep.body = item(U16(1));
-  apply({marker(kChip, 267, kBegin), keep, marker(kChip, 267, kEnd)});
+  apply({marker(kChip, 267, kBegin)});
+  EXPECT_EQ(answers(), Records{});
+  apply({keep, marker(kChip, 267, kEnd)});
   EXPECT_EQ(answers(), Records{sized(kPort ^ 1, 388, item(true))});
 }
 
@@ -686,15 +688,6 @@ TEST_F(Received, AChildThatHasMoved) {
          sized(kChip, -267, item(U16(1)))});
   EXPECT_EQ(config->dedoduvConfig("other")->dedoduvPortConfig(DedoduvPortId(1)), port);
   EXPECT_FALSE(chip->dedoduvPortConfig(DedoduvPortId(1)));
-}
-
-// A transfer keeps the children of the peer quiet until it names them, be it as one that follows later.
-TEST_F(Received, AChildThatIsKeptTellsWhatHasWaited) {
-  log->adapter(*port)->doThis();
-  apply({marker(kChip, 267, kBegin)});
-  EXPECT_EQ(answers(), Records{});
-  apply({{kChip, 267, true, 0, 0x103, item(U16(1))}});
-  EXPECT_FALSE(answers().empty());
 }
 
 TEST_F(Received, ChildrenOfASilentParentSpeakForThemselves) {

@@ -1,5 +1,5 @@
 // The receiving half: records of the peer are applied through the entity's own mutators.
-#include "nyx/Mutators.h"
+#include "nyx/FromPeer.h"
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 

@@ -214,7 +214,7 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
 StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* key) {
   if (!mayWrite()) return Outcome::full;
   Entity* const child = this->child(attribute(index), key);
-  if (isRemovalOwed(index, key, child)) putRemoval(index, key);
+  if (takeRemoval(index, key, child)) putRemoval(index, key);
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   bool const isNew = !adapter.isOn_;
@@ -243,8 +243,9 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   return Outcome::sent;
 }
 
-// Whether the peer has to remove first what it may have in the place of a child.
-bool StreamAdapter::isRemovalOwed(std::size_t index, void const* key, Entity const* child) {
+// Whether the peer has to remove first what it may have in the place of a child. What was owed is not so any
+// more then.
+bool StreamAdapter::takeRemoval(std::size_t index, void const* key, Entity const* child) {
   if (takeOwed(index, key) || !child) return true;
   if (log_->adapter(*child)) return false;
   // The peer leaves a present boxed child as it is.

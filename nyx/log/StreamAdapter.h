@@ -121,7 +121,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void putRemoval(std::size_t index, void const* key);
   void putMarker(std::size_t index, NboAttrLog::Marker marker, void const* key = nullptr);
   Outcome putChild(std::size_t index, void const* key);
-  bool isRemovalOwed(std::size_t index, void const* key, Entity const* child);
+  bool takeRemoval(std::size_t index, void const* key, Entity const* child);
   void putRoot();
   void putEntity(std::vector<CreatorArgument> const& creation);
 

@@ -41,11 +41,11 @@ bool ToldArguments::fit(Entity const& entity, bool isCopy) const {
   return true;
 }
 
-bool ToldArguments::takeOver(Entity& left) const {
-  if (!fit(left)) return false;
+bool ToldArguments::takeOver(Entity& entity) const {
+  if (!fit(entity, false)) return false;
   for (std::size_t i = 0; i < creation_.size(); ++i)
     if (NyxAttr const* const a = creation_[i].attribute; a && a->refersToEntities())
-      entityAt(a->field(&left)) = entityAt(values_[i].get());
+      entityAt(a->field(&entity)) = entityAt(values_[i].get());
   return true;
 }
 

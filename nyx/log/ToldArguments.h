@@ -22,13 +22,11 @@ class ToldArguments {
   // Tells the entities of a peer apart: by their names, or unnamed ones by their constant values.
   std::string identity(Name const& peer, NyxType const& type, NboAttrLog::Out& writer) const;
 
-  // Whether an entity has the same constant ones, so that it can stand for the one that is told of.
-  bool fit(Entity const& entity) const { return fit(entity, false); }
-  // The same for what an earlier connection has left. Then it also lets go of what has left its tree, since
-  // that is told as null.
-  bool takeOver(Entity& left) const;
-  // The same for the copy of the very entity. References do not count: what they lead to may have been in no
-  // tree when the record was written, or have become another copy.
+  // Whether an entity has the same constant ones, so that it can stand for the one that is told of. Then it
+  // also lets go of what has left its tree, since that is told as null.
+  bool takeOver(Entity& entity) const;
+  // The same for the copy of the very entity, which is left as it is. References do not count: what they lead
+  // to may have been in no tree when the record was written, or have become another copy.
   bool fitCopy(Entity const& copy) const { return fit(copy, true); }
   // Such a copy gets the references that are told, and keeps those to what has left its tree. True when it
   // has changed.

@@ -174,7 +174,11 @@ TEST_F(EveryType, CanBeReadAndChanged) {
   std::size_t count = 0;
   for (TypeRecord const* recorded : IntrospectionReactor::global().types()) {
     NyxType const& type = recorded->type;
-    if (type.kind != TypeKind::entity || !type.make) continue;
+    if (type.kind != TypeKind::entity) continue;
+    if (!type.make) {
+      EXPECT_STREQ(type.nameSpace, "Nyx") << type.longName << " cannot be made";
+      continue;
+    }
     entity = sampleEntity(type);
     view = new Watcher(entity.get());
     type.eachAttribute([&](NyxAttr const& a) {
