@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "hw/Torvane.h"
-#include "nyx/AttrLog.h"
+#include "nyx/log/Testing.h"
 
 namespace {
 
@@ -14,6 +14,7 @@ using namespace Hardware::Diradu;
 using Nyx::AttrLog;
 using Nyx::Dir;
 using Nyx::Ptr;
+using Nyx::Testing::drain;
 
 struct Listener : DedoduvTempSensorConfig::NotifieeConst {
   explicit Listener(Ptr<DedoduvTempSensorConfig> const& sensor) {
@@ -23,11 +24,6 @@ struct Listener : DedoduvTempSensorConfig::NotifieeConst {
   void onSensorOverrideTemp() override { ++heard; }
   U64 heard = 0;
 };
-
-void drain(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
-  while (a->run() | b->run()) {
-  }
-}
 
 Ptr<DedoduvTempSensorConfig> newSensor() {
   return new DedoduvTempSensorConfig("sensor", Hardware::SensorId(1), nullptr);

@@ -166,10 +166,7 @@ TEST(Buffer, IsConfiguredByAnAgentAndReportedByTheDriver) {
   Ptr<Nyx::Dir> const atAgent = new Nyx::Dir("agent"), atDriver = new Nyx::Dir("driver");
   Ptr<AttrLog> const agent = new AttrLog(atAgent), driver = new AttrLog(atDriver);
   AttrLog::connect(agent, driver);
-  auto const drain = [&] {
-    while (agent->run() | driver->run()) {
-    }
-  };
+  auto const drain = [&] { Nyx::Testing::drain(agent, driver); };
   IntfId const port("Ethernet1");
 
   // The agent configures.

@@ -73,7 +73,6 @@ std::string traits(Member const& m) {
       {m.hidden, "hidden"},
       {m.isConst, "constEntity"},
       {m.boxed, "boxed"},
-      {m.tree || m.kind == Kind::array, "ordered"},
       {m.defaultCollection, "defaultCollection"},
       {m.owner->isBase && m.owner->isObject() && m.isChangeable(), "virtualMutators"},
       {m.orNext, "orNext"},

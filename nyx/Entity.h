@@ -43,7 +43,8 @@ class Entity : public PtrInterface {
   virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out);
   // Another one, on the log that the entity has come by.
   virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSaForMsgChannel(Ptr<NyxNboAttrLogSa> const& adapter) const;
-  // Joins an entity without a parent to the log, or sets the notification bits of the adapter that is there.
+  // Joins an entity without a parent to the log, or tells the peer of one whose parent is there. One that is
+  // on the log already only gets the notification bits. The unnamed arguments mean nothing.
   virtual ValidPtr<NyxNboAttrLogSa> nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
                                                       PtrInterface*);
   // Takes the entity off the log. Returns the adapter that it had.
@@ -51,7 +52,7 @@ class Entity : public PtrInterface {
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   template <class F>
-  void eachStreamAdapter(F&& f, std::size_t most = std::size_t(-1)) const;  // as reactors, the latest first
+  void eachStreamAdapter(F&& f) const;  // as reactors, the latest first
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more, and the peers get null for references to it, until it is joined as a root.
   void hasLeftTreeIs(bool hasLeft);
@@ -71,7 +72,7 @@ class Entity : public PtrInterface {
     });
   }
 
-  // Tells the reactors that the last reference has gone.
+  // Tells the reactors that the last reference has gone, whatever the argument.
   void zeroReferencesIs(bool);
 
   // For the templates of Mutators.h and for code that works from the tables of the types.
@@ -236,8 +237,8 @@ class Entity::NotifieeConst : public PtrInterface {
 };
 
 template <class F>
-void Entity::eachStreamAdapter(F&& f, std::size_t most) const {
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_ && most--;) f(*std::exchange(r, r->next_));
+void Entity::eachStreamAdapter(F&& f) const {
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_;) f(*std::exchange(r, r->next_));
 }
 
 // A pointer that never leads to a T, since neither type derives from the other.

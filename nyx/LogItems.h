@@ -10,7 +10,7 @@
 
 namespace Nyx {
 
-// A record that is not what it should be, or one that has to be begun once more.
+// A record that is not what it should be, or one that no log can hold.
 class AttrLogRecordException : public Exception {
   using Exception::Exception;
 };

@@ -29,8 +29,8 @@
 //   A          0x102  a collection has come    nothing
 //   A          0x103  something comes later    key, if it has one: what the peer has there stays until
 //                                              then, and is told if the peer alone decides about it
-//   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all collections and single
-//                                              children, 0 and 1 also for 0x102
+//   0x87       0      a root has come whole    1 (U32); 2 stands for 0x100 of all single children and of all
+//                                              collections but arrays, 0 and 1 also for 0x102
 //   0x90       0      a child, for peers of    length up to the end of the attributes (U16), and up to the
 //                     any version              end of the constructor arguments or 0 (U16); attributes, of
 //                                              which the first known one is meant (U32 each); a number

@@ -86,7 +86,6 @@ enum class AttrTraits : U16 {
   hidden = 8,               // left out when a value is printed
   constEntity = 16,         // refers to an entity that may only be read
   boxed = 32,               // children that are never compared when created again
-  ordered = 64,             // a collection in the order of its keys
   defaultCollection = 128,  // the one collection that stands for its entity
   virtualMutators = 256,
   orNext = 512,  // a walk from a key that is not there starts at the next one
@@ -154,7 +153,8 @@ class NyxType {
 
   // The type with that full name; null when there is none.
   static NyxType const* type(std::string_view fullName);
-  // An entity of a root type, made from its name alone. Dir::newEntity() also puts it into the directory.
+  // An entity of a root type, made from its name alone. It stands in no directory, whatever is given:
+  // Dir::newEntity() also puts it into one.
   Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
   // An entity from a record that has its name and constructor arguments.
   Ptr<Entity> newEntity(NboAttrLog::In& in) const;

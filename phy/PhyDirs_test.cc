@@ -122,10 +122,7 @@ struct RestartedAgent : testing::Test {
     for (auto const& [name, lane] : phys) dir->phyConfigIs(name, nullptr, "", "", lane);
     agent->join(dir);
   }
-  void drain() {
-    while (agent->run() | driver->run()) {
-    }
-  }
+  void drain() { Nyx::Testing::drain(agent, driver); }
   Ptr<Wc40ConfigDir> copy() const { return arrivals->entity<Wc40ConfigDir>("phys"); }
 
   Ptr<Nyx::Dir> const arrivals = new Nyx::Dir;

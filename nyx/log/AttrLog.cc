@@ -17,7 +17,6 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 
 AttrLog::~AttrLog() {
   adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
-  while (StreamAdapter::RootRecord* const gone = roots_.first()) delete gone;
   out_->log_ = nullptr;
   if (arrivals_) Arrivals::in(*arrivals_).disconnect(*this);
 }
@@ -31,6 +30,21 @@ void AttrLog::giveUp() {
 }
 
 // ---- Entities on the log
+
+void AttrLog::join(ValidPtr<Entity> const& root) {
+  if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
+  StreamAdapter& adapter = adapterOf(*root);
+  if (adapter.isAttached()) return;
+  turns_.wantRoot(adapter);
+  root->hasLeftTreeIs(false);
+  claim(adapter);
+  adapter.isRoot_ = true;
+}
+
+void AttrLog::leave(ValidPtr<Entity> const& root) {
+  StreamAdapter const* const adapter = root->nyxStreamAdapter(*this);
+  if (adapter && adapter->isRoot_) detach(*root);
+}
 
 StreamAdapter* AttrLog::adapter(Entity const& entity) const {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
@@ -64,8 +78,6 @@ std::optional<U64> AttrLog::idOf(Entity const* entity) const {
   return std::nullopt;
 }
 
-// An entity keeps its adapter, and with it its id, until it ends: when it comes back to the log, the peer's
-// references to its copy lead to it again.
 StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
   return adapter ? *adapter : newAdapter(entity, lastId_ += 2);
@@ -75,39 +87,15 @@ StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
   if (StreamAdapter* const other = known(id)) release(*other);
   Ptr<StreamAdapter> const adapter = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
   adapters_.insert(id, adapter);
-  noteMany(entity);
   return *adapter;
 }
 
-// Past a few logs, an entity is found faster in a table of each log than in its own list.
-void AttrLog::noteMany(Entity const& entity) {
-  std::size_t count = 0;
-  entity.eachStreamAdapter([&](Entity::NotifieeConst&) { ++count; }, kFewLogs + 2);
-  if (count <= kFewLogs) return;
-  bool const isFirstTime = count == kFewLogs + 1;  // later, the others stand in their tables already
-  entity.eachStreamAdapter(
-      [&](Entity::NotifieeConst& reactor) {
-        auto& adapter = static_cast<StreamAdapter&>(reactor);
-        adapter.log_->ofMany_[&entity] = &adapter;
-      },
-      isFirstTime ? count : 1);
-}
-
-StreamAdapter* AttrLog::ofMany(Entity const& entity) const {
-  auto const found = ofMany_.find(&entity);
-  return found == ofMany_.end() ? nullptr : found->second;
-}
-
-// The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone or
-// with what owns it.
 StreamAdapter& AttrLog::awaited(Entity const& entity) {
   for (Entity const* owner = entity.parent(); owner; owner = owner->parent())
     adapterOf(*owner).hasOthersBelow_ = true;
   return adapterOf(entity);
 }
 
-// A copy of what the peer has told of becomes an entity of this end. What refers to it is told again by the
-// next run(), which looks for all of them at once.
 void AttrLog::claim(StreamAdapter& adapter) {
   if (!adapter.isCopy_) return;
   U64 const id = lastId_ += 2;
@@ -135,14 +123,12 @@ U32 AttrLog::rootFlags() const {
   return flags;
 }
 
-// The peer knows the entity from now on. It has been told before, since that may fail.
 void AttrLog::bind(StreamAdapter& adapter, U32 flags) {
   adapter.flags_ = flags | StreamAdapter::sendEnable;
   adapter.isOn_ = true;
   adapter.wantPass();
 }
 
-// The same for what the peer has told of under that id.
 StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy) {
   StreamAdapter* adapter = entity.nyxStreamAdapter(*this);
   if (!adapter)
@@ -156,8 +142,7 @@ StreamAdapter& AttrLog::bindTold(Entity& entity, U64 id, U32 flags, bool isCopy)
   return *adapter;
 }
 
-// Takes an entity and all that it owns off the log. The peer may let it come and go as often as it likes, so
-// what is off already is not looked at again.
+// The peer may let entities come and go as often as it likes, so what is off already is not looked at again.
 void AttrLog::detach(Entity& entity) {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
   if (!adapter) return;
@@ -169,8 +154,7 @@ void AttrLog::detach(Entity& entity) {
   });
 }
 
-// The peer may have lost an entity and all that it owns. What is off the log has nothing below it there, so
-// saying so again and again costs nothing.
+// What is off the log has nothing below it there, so saying so again and again costs nothing.
 void AttrLog::lose(Entity& entity) {
   StreamAdapter* const adapter = this->adapter(entity);
   if (!adapter) return;
@@ -185,12 +169,7 @@ void AttrLog::lose(Entity& entity) {
 }
 
 void AttrLog::takeOff(StreamAdapter& adapter) {
-  if (adapter.isOn_ && adapter.isRoot_) {
-    StreamAdapter::RootRecord* const gone = adapter.rootRecord_.release();
-    gone->coming = nullptr;
-    gone->goneId = adapter.entityId_;
-    gone->enter(roots_);
-  }
+  if (adapter.isOn_ && adapter.isRoot_) turns_.wantEnd(adapter);
   adapter.rootRecord_.reset();
   adapter.isOn_ = adapter.isRoot_ = adapter.isNew_ = false;
   adapter.flags_ = 0;
@@ -202,24 +181,19 @@ void AttrLog::takeOff(StreamAdapter& adapter) {
   adapter.tellWaiting();
 }
 
-// From now on the log knows neither the entity nor its id.
 void AttrLog::release(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const kept(&adapter);
   detach(*adapter.entity_);
   adapter.tellReferrers();
   adapters_.erase(adapter.entityId_);
-  if (!ofMany_.empty()) ofMany_.erase(adapter.entity_);
   adapter.end();
 }
 
 // ---- An entity's own way to its adapters
 
 StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
-  std::size_t passed = 0;
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_) {
+  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
     if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log_ == &log) return adapter;
-    if (++passed > AttrLog::kFewLogs) return log.ofMany(*this);
-  }
   return nullptr;
 }
 
@@ -284,7 +258,7 @@ bool AttrLog::advance() {
   if (!untold_.isEmpty()) markUntold();
   if (!claimed_.empty()) markClaimed();
   bool hasMoved = applyAll();
-  while (!isOver() && isBehind() && hasRoom() && sendNext()) hasMoved = true;
+  while (!isOver() && isBehind() && hasRoom() && turns_.sendNext()) hasMoved = true;
   if (letOut_) std::rethrow_exception(std::exchange(letOut_, nullptr));
   return hasMoved;
 }

@@ -7,10 +7,10 @@
 
 #include <functional>
 #include <set>
-#include <unordered_map>
 
 #include "nyx/Dir.h"
 #include "nyx/log/AdapterTable.h"
+#include "nyx/log/Turns.h"
 
 namespace Nyx {
 
@@ -109,16 +109,18 @@ class AttrLog : public PtrInterface {
   friend class Arrivals;
   friend class Entity;
   friend class StreamAdapter;
+  friend class Turns;
   friend class NboAttrLog::In;
   friend class NboAttrLog::Out;
 
-  // ---- Entities
+  // ---- Entities and their ids
 
-  void giveUp();
+  // An entity keeps its adapter, and with it its id, until it ends: when it comes back to the log, the peer's
+  // references to its copy lead to it again.
   StreamAdapter& adapterOf(Entity const& entity);
   StreamAdapter& newAdapter(Entity const& entity, U64 id);
-  void noteMany(Entity const& entity);
-  StreamAdapter* ofMany(Entity const& entity) const;
+  // The adapter of an entity that the log has to hear of: when it gets on the log, or leaves its tree, alone
+  // or with what owns it.
   StreamAdapter& awaited(Entity const& entity);
   // The entity's id for a reference to it. Without one, an entity that has left its tree counts as null (0),
   // and any other is waited for (none).
@@ -129,34 +131,37 @@ class AttrLog : public PtrInterface {
     StreamAdapter const* const adapter = known(id);
     return adapter ? adapter->entity_ : nullptr;
   }
-  void claim(StreamAdapter& adapter);
   void renumber(StreamAdapter& adapter, U64 id);
+  // A copy of what the peer has told of becomes an entity of this end. What refers to it is told again by the
+  // next run(), which looks for all of them at once.
+  void claim(StreamAdapter& adapter);
+
+  // The peer knows the entity from now on. It has been told before, since that may fail.
   void bind(StreamAdapter& adapter, U32 flags);
+  // The same for what the peer has told of under that id.
   StreamAdapter& bindTold(Entity& entity, U64 id, U32 flags, bool isCopy);
+
+  // An entity leaves the log with all that it owns, since it has left its tree or the tree the log. Of a root
+  // the peer is told so.
   void detach(Entity& entity);
+  // The peer may have lost an entity with all that it owns. It is told of them anew, and of what refers to
+  // them.
   void lose(Entity& entity);
+  // What both do with each one. It keeps its id for when it comes back.
   void takeOff(StreamAdapter& adapter);
+  // The entity has ended, or the peer uses its id for another one: the log forgets both.
   void release(StreamAdapter& adapter);
+  // The peer has connected again, on another log: it is not heard on this one any more.
+  void giveUp();
+
+  // References that the peer has to be told of again are marked as soon as there is memory for it.
   void untell(Ring<StreamAdapter::Reference>& references);
   void markUntold();
   void markClaimed();
 
   // ---- Sending
 
-  void wantRoot(StreamAdapter& root);
-  bool sendRoot();
-  void wantWhole(StreamAdapter& root);
-  void need(StreamAdapter& adapter);
-  void needNew(StreamAdapter& adapter);
-  // What is told now belongs to trees that are on their way.
-  bool isTellingNeeded() { return needed_.first() && needed_.first()->isPassing(); }
-  bool sendWhole();
   U32 rootFlags() const;
-  bool sendNext();
-  bool runPass();
-  void runPass(StreamAdapter& passing, bool isNeeded);
-  void beginPass();
-  bool mayGoOn();  // the same answer until another record has been written
   // For a change that goes at once. It leaves room for a message to what waits for its turn.
   bool hasRoomAtOnce() const {
     return output().size() + 2 * options_.maxMessageSize <= options_.capacity || (!isBehind() && hasRoom());
@@ -167,10 +172,7 @@ class AttrLog : public PtrInterface {
   // ---- Moving on, while run() or pump() holds the log
 
   // run() has something to write.
-  bool isBehind() const {
-    return !roots_.isEmpty() || !joined_.isEmpty() || !arriving_.isEmpty() || !needed_.isEmpty() ||
-           !wanted_.isEmpty() || !untold_.isEmpty() || !claimed_.empty();
-  }
+  bool isBehind() const { return !turns_.isEmpty() || !untold_.isEmpty() || !claimed_.empty(); }
   bool advance();
   bool flush(int descriptor);
   bool isOver() const { return isBroken_ || references() == 1; }  // or everybody else has hung up
@@ -193,24 +195,14 @@ class AttrLog : public PtrInterface {
 
   Ring<Arrival> brought_;  // the roots that the peer has joined
   AdapterTable adapters_;
-  static constexpr std::size_t kFewLogs = 8;
-  std::unordered_map<Entity const*, StreamAdapter*> ofMany_;  // of entities that are on more logs than that
-  Ptr<StreamAdapter> current_;                                // the last record is for it
+  Ptr<StreamAdapter> current_;  // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
-  Ring<StreamAdapter::Reference> untold_;     // references that have still to be marked
-  std::set<U64> claimed_;                     // ids of entities: so have all that lead to them
-  Ring<StreamAdapter::RootRecord> roots_;     // on their way onto the log, or off it
-  Ring<StreamAdapter::RootRecord> joined_;    // on the log, while their trees go
-  Ring<StreamAdapter::RootRecord> arriving_;  // whole at the peer once what is needed has gone
-  Ring<StreamAdapter> wanted_;                // have something to send
-  Ring<StreamAdapter> needed_;                // the same, and no root is whole before that has gone
-  std::exception_ptr letOut_;                 // the first error that reactors have let out
+  Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
+  std::set<U64> claimed_;                  // ids of entities: so have all that lead to them
+  Turns turns_{*this};
+  std::exception_ptr letOut_;  // the first error that reactors have let out
   U32 unknownEnums_ = 0;
-  U64 recordsSeen_ = 0;
-  bool isStopped_ = false;  // the pass
-  U32 turns_ = 0;           // while roots wait
-  bool isTurnOfNeeded_ = false;
   bool isRunning_ = false;
   bool isBroken_ = false;
 };

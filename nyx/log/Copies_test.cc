@@ -29,10 +29,7 @@ struct Connected : testing::Test {
     driver.log = new AttrLog(driver.arrivals);
     AttrLog::connect(agent.log, driver.log);
   }
-  void drain() {
-    while (agent.log->run() | driver.log->run()) {
-    }
-  }
+  void drain() { Nyx::Testing::drain(agent.log, driver.log); }
   // What the other end has of an entity; null when it has nothing.
   template <class T>
   Ptr<T> copyOf(Ptr<T> const& entity) const {
@@ -498,10 +495,7 @@ struct Drivers : testing::Test {
     drain(driver);
     return driver;
   }
-  static void drain(Driver& driver) {
-    while (driver.here->run() | driver.there->run()) {
-    }
-  }
+  static void drain(Driver& driver) { Nyx::Testing::drain(driver.here, driver.there); }
   static Entity* copy(Driver const& driver) { return driver.here->entities().front(); }
 
   Ptr<Dir> const arrivals = new Dir;

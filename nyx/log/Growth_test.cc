@@ -61,8 +61,7 @@ Scenario const scenarios[] = {
          Ptr<Nyx::AttrLog> const agent = new Nyx::AttrLog, driver = new Nyx::AttrLog(many.arrivals);
          Nyx::AttrLog::connect(agent, driver);
          for (auto const& gpo : many.gpos) agent->join(gpo);
-         while (agent->run() | driver->run()) {
-         }
+         Nyx::Testing::drain(agent, driver);
        };
      }},
     {"references that wait, while others end",

@@ -262,8 +262,7 @@ TEST(WithoutMemory, ALogEndsAllTheSame) {
     Ptr<Nyx::AttrLog> agent = new Nyx::AttrLog, driver = new Nyx::AttrLog(arrivals);
     Nyx::AttrLog::connect(agent, driver);
     agent->join(config);
-    while (agent->run() | driver->run()) {
-    }
+    Nyx::Testing::drain(agent, driver);
     ASSERT_EQ(arrivals->entities().size(), 1u);
     Ptr<Nyx::Entity> const last = std::exchange(copy, arrivals->entities().front());
     EXPECT_TRUE(!last || last == copy);

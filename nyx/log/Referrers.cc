@@ -83,10 +83,10 @@ void AttrLog::markUntold() {
     StreamAdapter& from = untold->from;
     Item const& item = *untold->item;
     if (item.index == StreamAdapter::kCreation)
-      wantRoot(from);
+      turns_.wantRoot(from);
     else if (from.isOn_)
       from.mark(item.index, item.keyAddress());
-    if (untold->isInitial) need(from);
+    if (untold->isInitial) turns_.need(from);
     from.forgetReferences(item.index, item.keyAddress());
   }
 }
@@ -122,7 +122,7 @@ void StreamAdapter::markReferencesToClaimed() {
 void StreamAdapter::tellAgain() {
   if (!isAttached()) return;
   Entity* const parent = entity_->parent();
-  if (!parent) return log_->wantRoot(*this);
+  if (!parent) return log_->turns_.wantRoot(*this);
   if (StreamAdapter* const owner = log_->adapter(*parent))
     owner->mark(owner->attributes_.index(entity_->parentAttrId()), entity_->keyInParent());
 }

@@ -239,7 +239,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
   if (isWhole) adapter.doThis();
-  if (log_->isTellingNeeded()) log_->needNew(adapter);
+  if (log_->turns_.isTellingNeeded()) log_->turns_.needNew(adapter);
   return Outcome::sent;
 }
 
@@ -279,6 +279,25 @@ void StreamAdapter::putEntity(std::vector<CreatorArgument> const& creation) {
   out.end();
 }
 
+void StreamAdapter::doSerializeOrphan() {
+  if (!isOn_ || entity_->parent()) return;
+  if (referToArguments(*this, kCreation, nullptr)) putRoot();  // else that follows
+  if (isRoot_) doThis();
+}
+
+// The names of the type and of those that it derives from let an older peer make what it knows of the entity.
+void StreamAdapter::putRoot() {
+  std::vector<std::string> names;
+  for (NyxType const* t = entity_->fwkType(); t != &Entity::nyxType; t = t->base)
+    names.push_back(t->fullName());
+
+  NboAttrLog::Out& out = log_->out();
+  out.nextHeaderIs({.entityId = 1, .attributeId = NboAttrLog::kWholeEntity});
+  out.put(U8(names.size()));
+  for (std::string const& name : names) out.put(String8(name));
+  putEntity(attributes_.creation());
+}
+
 // ---- Texts
 
 StreamAdapter::Outcome StreamAdapter::putText(std::size_t index, void const* key, String8 const& text) {
@@ -290,7 +309,7 @@ StreamAdapter::Outcome StreamAdapter::putText(std::size_t index, void const* key
   if (text.size() + (key ? all.key->size() : 0) > log_->options().maxMessageSize / 2) flowOut_.make();
   if (putPiece(all)) return Outcome::sent;
   flowOut_.make().text = std::move(all);
-  return isPassing() && log_->mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
+  return isPassing() && log_->turns_.mayGoOn() && continueText() ? Outcome::sent : Outcome::full;
 }
 
 // Whether it was the last one.
@@ -316,7 +335,7 @@ bool StreamAdapter::putPiece(FlowOut::TextUnderWay& text) {
 
 bool StreamAdapter::continueText() {
   while (!putPiece(*flowOut_->text))
-    if (!log_->mayGoOn()) return false;
+    if (!log_->turns_.mayGoOn()) return false;
   FlowOut::TextUnderWay const done = *std::exchange(flowOut_->text, std::nullopt);
   unmark(done.index, done.key ? &*done.key : nullptr);
   return true;
@@ -339,14 +358,13 @@ bool StreamAdapter::dropText(std::size_t index, void const* key) {
 void StreamAdapter::wantPass() {
   bool const isWanted = !isEmpty();
   if (!flowOut_ || isWanted || isSilent()) return;
-  enter(log_->wanted_);
-  isThrough_ = false;
+  log_->turns_.want(*this);
 }
 
 void StreamAdapter::flagsIs(U32 flags) {
   flags_ = flags;
   wantPass();
-  if (isRoot_) log_->wantWhole(*this);  // it may have been silent
+  if (isRoot_) log_->turns_.wantWhole(*this);  // it may have been silent
 }
 
 void StreamAdapter::mark(std::size_t index, void const* key) {
@@ -426,7 +444,7 @@ void StreamAdapter::freeResyncState() {
 
 AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   if (isSilent() || !flowOut_) return 0;
-  log_->beginPass();
+  log_->turns_.beginPass();
   flags_ |= flowOutRunning;
   std::size_t next = 0;
   try {
@@ -447,7 +465,7 @@ std::size_t StreamAdapter::pass(FlowOut& flow, std::size_t index) {
     putMarker(*flow.abort, Marker::abort);
     flow.abort.reset();
   }
-  if (flow.text && !(continueText() && log_->mayGoOn())) return index;
+  if (flow.text && !(continueText() && log_->turns_.mayGoOn())) return index;
   if (flow.walk) {
     std::size_t const walked = flow.walk->index;
     bool const mayGoOn = walk(flow, walked);
@@ -469,14 +487,14 @@ inline bool StreamAdapter::passAttribute(FlowOut& flow, std::size_t index) {
     if (!flow.unsent[index]) return true;
     putPlain(attributes_[index]);
     flow.unsent.reset(index);
-    return log_->mayGoOn();
+    return log_->turns_.mayGoOn();
   }
   NyxAttr const& a = attribute(index);
   if (a.isCollection()) return walk(flow, index) && passChanged(flow, index);
   if (!flow.unsent[index]) return true;
   if (a.kind == AttrKind::child) entity_->nyxAccessed();
   write(index, nullptr);
-  return log_->mayGoOn();
+  return log_->turns_.mayGoOn();
 }
 
 // Sends the elements that have changed, from the one on that the last pass has stopped behind.
@@ -496,7 +514,7 @@ bool StreamAdapter::passChanged(FlowOut& flow, std::size_t index) {
     last.emplace(*item);
     entity_->nyxAccessed();
     write(index, last->keyAddress());
-    if (log_->mayGoOn()) continue;
+    if (log_->turns_.mayGoOn()) continue;
     if (next())
       flow.changes.emplace(
           FlowOut::Changes{*last, stopped ? stopped->end : *std::prev(itemsOf(changed, index).second)});
@@ -527,13 +545,13 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
     last.emplace(*a.keyType, key);
     write(index, last->get());
     ++way.count;
-    if (log_->mayGoOn() || !(flow.text || next())) continue;
+    if (log_->turns_.mayGoOn() || !(flow.text || next())) continue;
     if (!way.end && way.count >= all.count()) way.end = std::make_unique<Value>(*a.keyType, all.last().key);
     return false;
   }
   putMarker(index, Marker::end);
   flow.walk.reset();
-  return log_->mayGoOn();
+  return log_->turns_.mayGoOn();
 }
 
 // ---- Leaving the log

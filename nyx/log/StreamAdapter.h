@@ -79,6 +79,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
  private:
   friend class AttrLog;
   friend class Entity;
+  friend class Turns;
   friend class Ring<StreamAdapter>;
   class Applying;
   class Echo;

@@ -6,16 +6,19 @@
 
 namespace Nyx::Testing {
 
+// Lets both ends say all that they have to say.
+inline void drain(Ptr<AttrLog> const& a, Ptr<AttrLog> const& b) {
+  while (a->run() | b->run()) {
+  }
+}
+
 // An agent and a driver in one process. What the agent joins appears in the driver's directory.
 class TwoEnds {
  public:
   explicit TwoEnds(AttrLog::Options options = {}) : agent(new AttrLog({}, std::move(options))) {
     AttrLog::connect(agent, driver);
   }
-  void drain() {
-    while (agent->run() | driver->run()) {
-    }
-  }
+  void drain() { Testing::drain(agent, driver); }
   // The driver's copy of an entity of the agent; null when there is none.
   template <class T>
   Ptr<T> copyOf(Ptr<T> const& entity) const {

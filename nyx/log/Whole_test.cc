@@ -24,8 +24,7 @@ struct Whole : testing::Test {
     AttrLog::connect(agent, driver);
   }
   int timesTold() {
-    while (agent->run() | driver->run()) {
-    }
+    Nyx::Testing::drain(agent, driver);
     return std::exchange(told, 0);
   }
   bool isWhole() const {
