@@ -46,6 +46,7 @@ template <class Call>
       r->referencesInc();
       *end++ = r;
     }
+  ReactorErrors const ofTheirOwn(nullptr);
   for (NotifieeConst** at = all; at != end; ++at) {
     NotifieeConst& reactor = **at;
     if (reactor.references() > 1 && reactor.notifier_) {

@@ -20,10 +20,12 @@ class Returning {
   static inline constinit thread_local Entity* next_ = nullptr;
 };
 
-// While it lives, the errors that reactors let out end no change: the first of them is kept there.
+// While it lives, the errors that reactors let out end no change: the first of them is kept there. With null
+// they reach whoever makes the change. It is so while reactors run, whoever has told of what they hear: what
+// they change themselves fails to them.
 class ReactorErrors {
  public:
-  explicit ReactorErrors(std::exception_ptr& first) : outer_(std::exchange(kept_, &first)) {}
+  explicit ReactorErrors(std::exception_ptr* first) : outer_(std::exchange(kept_, first)) {}
   ~ReactorErrors() { kept_ = outer_; }
   ReactorErrors(ReactorErrors const&) = delete;
   // For a handler of such an error, which goes on to the caller while nobody keeps any.

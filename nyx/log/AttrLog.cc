@@ -253,7 +253,7 @@ bool AttrLog::advance() {
     AttrLog& log;
     ~Running() { log.isRunning_ = false; }
   } const running{*this};
-  ReactorErrors const errors(letOut_);
+  ReactorErrors const errors(&letOut_);
 
   if (!untold_.isEmpty()) markUntold();
   if (!claimed_.empty()) markClaimed();

@@ -528,6 +528,33 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
 }
 
 // One record, the end of a transfer, removes all ports.
+// As after a change of its own process: a driver that carries out what it is told has to know whether it could.
+TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
+  struct Hardware : DedoduvConfig::Notifiee {
+    void onHwRev() override { throw std::string("no such revision"); }
+    void onNotificationException(Nyx::AttributeId) override { throw; }
+  };
+  struct Driver : DedoduvConfig::Notifiee {
+    void onHwRev() override {
+      try {
+        hardware->hwRevIs(notifier()->hwRev());
+      } catch (std::string const& error) {
+        heard = error;
+      }
+    }
+    Ptr<DedoduvConfig> const hardware = new DedoduvConfig("hardware");
+    Ptr<Hardware> const reactor = Nyx::Testing::watch<Hardware>(hardware);
+    std::string heard;
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  auto const reactor = Nyx::Testing::watch<Driver>(copyOf(chip));
+  chip->hwRevIs("B1");
+  drain();
+  EXPECT_EQ(reactor->heard, "no such revision");
+}
+
 TEST_F(Connected, AnErrorThatAReactorLetsOutComesOutOnceAllIsApplied) {
   struct Thrower : DedoduvConfig::Notifiee {
     void onDedoduvPortConfig(DedoduvPortId) override { throw 1; }

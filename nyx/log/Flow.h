@@ -54,6 +54,7 @@ struct FlowOut {
     std::optional<String8> key;  // in a map
     String8 text;
     std::size_t position = 0;
+    bool isOld = false;  // has changed since, and follows once more
   };
 
   // A collection, up to the last element that has gone.
@@ -73,9 +74,11 @@ struct FlowOut {
   Items changed;                 // elements
   // Children that have gone: the peer is told so before it gets new ones. Without a key, all of a collection.
   Items owed;
-  std::optional<Walk> walk;  // the collection that is on its way
+  std::optional<Walk> walk;     // the collection that is on its way
+  StreamedAttrs::Places begun;  // that one, and others whose way begins again: the peer waits for their ends
   std::optional<TextUnderWay> text;
   std::optional<std::size_t> abort;  // the peer has a part of this text, which has changed since
+  bool keepsText = false;            // that has been so, and the next text goes to its end
 
   std::vector<AttributeId> lost;  // what this pass could not write, since no record can hold it
 

@@ -1,4 +1,5 @@
 // The sending half: what is written at once, what is marked, and the passes over what was marked.
+#include "nyx/FromPeer.h"
 #include "nyx/log/AttrLog.h"
 
 namespace Nyx {
@@ -73,6 +74,7 @@ void StreamAdapter::tell(AttributeId id, void const* key) {
 
 void StreamAdapter::onNotificationException(AttributeId id) {
   Ptr<AttrLog> const log(log_);  // who is told may hang up
+  ReactorErrors const ofItsOwn(nullptr);
   if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
 }
 
@@ -121,7 +123,13 @@ inline StreamAdapter::Outcome StreamAdapter::put(std::size_t index, void const* 
 
 StreamAdapter::Outcome StreamAdapter::putOther(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
-  if (hasTextUnderWay() && dropText(index, key)) return Outcome::full;
+  if (isUnderWay(index, key)) {
+    if (flowOut_->keepsText)
+      flowOut_->text->isOld = true;
+    else
+      dropText(index, key);
+    return Outcome::full;
+  }
   // Nothing was told of what has waited, so the peer may still have an old child there.
   if (links_ && a.refersToEntities() && forgetReferences(index, key)) mark(index, key);
   if (a.ownsEntities()) return putChild(index, key);
@@ -337,20 +345,26 @@ bool StreamAdapter::continueText() {
   while (!putPiece(*flowOut_->text))
     if (!log_->turns_.mayGoOn()) return false;
   FlowOut::TextUnderWay const done = *std::exchange(flowOut_->text, std::nullopt);
-  unmark(done.index, done.key ? &*done.key : nullptr);
+  flowOut_->keepsText = false;
+  if (!done.isOld) unmark(done.index, done.key ? &*done.key : nullptr);
   return true;
 }
 
-// A change of the text under way: the peer drops its part, and the next pass sends the new text.
-bool StreamAdapter::dropText(std::size_t index, void const* key) {
+bool StreamAdapter::isUnderWay(std::size_t index, void const* key) const {
   if (!hasTextUnderWay() || flowOut_->text->index != index) return false;
-  if (auto const& underWay = flowOut_->text->key; underWay && *underWay != *static_cast<String8 const*>(key))
-    return false;
+  auto const& underWay = flowOut_->text->key;
+  return !underWay || *underWay == *static_cast<String8 const*>(key);
+}
+
+// A change of the text under way: the peer drops its part, and the next pass sends the new text. That one goes
+// to its end whatever changes, or the peer might never get any.
+void StreamAdapter::dropText(std::size_t index, void const* key) {
+  if (!isUnderWay(index, key)) return;
   flowOut_->text.reset();
   flowOut_->abort = index;
+  flowOut_->keepsText = true;
   // Others take their turn before it begins again, since it may change all the time.
   if (!flowOut_->changes && flowOut_->from == attribute(index).id) ++flowOut_->from;
-  return true;
 }
 
 // ---- Marks
@@ -531,6 +545,7 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
     putMarker(index, Marker::begin);
     flow.unsent.reset(index);
     flow.walk.emplace(FlowOut::Walk{index});
+    flow.begun.set(index);
   }
   NyxAttr const& a = attribute(index);
   Collection const& all = collection(a);
@@ -551,6 +566,7 @@ bool StreamAdapter::walk(FlowOut& flow, std::size_t index) {
   }
   putMarker(index, Marker::end);
   flow.walk.reset();
+  flow.begun.reset(index);
   return log_->turns_.mayGoOn();
 }
 

@@ -130,7 +130,8 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   Outcome putText(std::size_t index, void const* key, String8 const& text);
   bool putPiece(FlowOut::TextUnderWay& text);
   bool continueText();
-  bool dropText(std::size_t index, void const* key);
+  bool isUnderWay(std::size_t index, void const* key) const;
+  void dropText(std::size_t index, void const* key);
 
   void wantPass();
   void mark(std::size_t index, void const* key);

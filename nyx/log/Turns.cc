@@ -58,7 +58,6 @@ bool Turns::sendRoot() {
 void Turns::wantWhole(StreamAdapter& root) {
   if (!root.isOn_ || log_.isWhole(*root.entity_)) return;
   if (root.rootRecord_->isEmpty()) root.rootRecord_->enter(joined_);
-  needNew(root);
 }
 
 void Turns::want(StreamAdapter& adapter) {
@@ -83,14 +82,17 @@ bool Turns::sendWhole() {
   RootRecord* const next = arriving_.first();
   if (!next) {
     if (joined_.isEmpty()) return false;
-    arriving_.takeAll(joined_);
+    while (RootRecord* const root = joined_.first()) {
+      root->enter(arriving_);
+      needNew(*root->coming);
+    }
     needed_.takeAll(wanted_);
     return true;
   }
   StreamAdapter& root = *next->coming;
   if (!root.isSilent()) {  // else it comes back when it may speak
     // The record would end a transfer. That is not needed, or the next one would be so too.
-    if (root.flowOut_ && root.flowOut_->walk) return runPass(root, false), true;
+    if (root.flowOut_ && root.flowOut_->begun.any()) return runPass(root, false), true;
     Out& out = log_.out();
     out.nextHeaderIs({.entityId = root.entityId_, .attributeId = kSyncMode});
     out.put(U32(StreamAdapter::synchronized));
@@ -123,14 +125,16 @@ bool Turns::sendNext() {
   return (isTurnOfOthers && runPass()) || sendRoot() || sendWhole() || runPass();
 }
 
-// Gives one of those that have something to send its pass: in turn one that trees on their way need, and
-// another one.
+// Gives one of those that have something to send its pass. For all that another one writes, those that trees on
+// their way need may write as much.
 bool Turns::runPass() {
-  bool const isNeeded = wanted_.isEmpty() || (isTurnOfNeeded_ && !needed_.isEmpty());
+  bool const isNeeded = wanted_.isEmpty() || (owed_ && !needed_.isEmpty());
   StreamAdapter* const next = (isNeeded ? needed_ : wanted_).first();
   if (!next) return false;
-  isTurnOfNeeded_ = !isNeeded;
+  std::size_t const before = log_.output().size();
   runPass(*next, isNeeded);
+  std::size_t const written = log_.output().size() - before;
+  owed_ = isNeeded ? owed_ - std::min(owed_, written) : written;
   return true;
 }
 

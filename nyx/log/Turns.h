@@ -51,7 +51,7 @@ class Turns {
   Ring<StreamAdapter> wanted_;  // have something to send
   Ring<StreamAdapter> needed_;  // the same, and no root is whole before that has gone
   U32 count_ = 0;               // while roots wait
-  bool isTurnOfNeeded_ = false;
+  std::size_t owed_ = 0;        // bytes, to those that are needed
   U64 recordsSeen_ = 0;
   bool isStopped_ = false;  // the pass
 };

@@ -130,6 +130,40 @@ TEST_F(Whole, IsToldWhateverChangesAllTheTime) {
     }
     EXPECT_EQ(told, 1) << what;
   }
+  Ptr<Config> const copy = arrivals->entity<Config>("sys");
+  EXPECT_EQ(copy->fruName().size(), 3000u);
+  EXPECT_EQ(copy->dedoduvPortGroupDefault("group").size(), 3000u);
+}
+
+// What else there is to send takes no more than half of the way.
+TEST_F(Whole, IsToldInTime) {
+  auto const newChip = [](char const* name, U16 ports) {
+    Ptr<DedoduvConfig> const made = new DedoduvConfig(name);
+    for (U16 id = 0; id < ports; ++id) made->dedoduvPortConfigIs(DedoduvPortId(id), 0)->intfNameIs("port");
+    return made;
+  };
+  Ptr<DedoduvConfig> const small = newChip("chip", 200), large = newChip("large", 10000);
+  Ptr<Config> const config = configFactory("sys");
+  auto const rounds = [&](std::function<void(int round)> const& change) {
+    agent = new AttrLog({}, {.capacity = 20000, .maxMessageSize = 5000});
+    driver = new AttrLog(arrivals);
+    agent->join(config);
+    agent->run();
+    agent->join(small);
+    int round = 0;
+    while (!isWhole() && ++round < 1000) {
+      change(round);
+      agent->run();
+      std::string const some(agent->output().substr(0, 2000));
+      agent->sent(some.size());
+      driver->received(some);
+      driver->run();
+    }
+    return round;
+  };
+  int const alone = rounds([](int) {});
+  EXPECT_LT(rounds([&](int round) { round == 5 ? agent->join(large) : void(); }), 2.5 * alone);
+  EXPECT_LT(rounds([&](int round) { config->fruNameIs(std::string(4000, 'a' + round % 26)); }), 2.5 * alone);
 }
 
 }  // namespace

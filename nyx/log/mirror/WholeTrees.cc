@@ -31,9 +31,8 @@ void WholeTrees::join(int side, Ptr<Entity> const& root) {
   if (root->nyxNboAttrLogSa(&link_.ends[side].log->out())) return;
   Entities all;
   collect(root, all);
-  std::vector<Held>& held = joined_[side][root.get()];
-  held.clear();
-  for (Ptr<Entity> const& entity : all) held.push_back({new Mark(entity), entity->version()});
+  Joined& joined = joined_[side][root.get()] = {runs_[side], {}};
+  for (Ptr<Entity> const& entity : all) joined.held.push_back({new Mark(entity), entity->version()});
 }
 
 void WholeTrees::clear() {
@@ -41,46 +40,62 @@ void WholeTrees::clear() {
 }
 
 void WholeTrees::hasRun(int side) {
+  ++runs_[side];
   AttrLog const& log = *link_.ends[side].log;
   auto const isOver = [&](auto const& joined) {
-    Entity const* const root = joined.second[0].entity->entity();
+    Entity const* const root = joined.second.held[0].entity->entity();
     return !root || log.isWhole(*root);
   };
   for (auto const& joined : joined_[side])
-    if (Entity const* const root = joined.second[0].entity->entity(); root && isOver(joined))
+    if (Entity const* const root = joined.second.held[0].entity->entity(); root && isOver(joined))
       told_[side][log.adapter(*root)->entityId()].push_back(tree(side, joined.second));
   std::erase_if(joined_[side], isOver);
 }
 
-WholeTrees::Tree WholeTrees::tree(int side, std::vector<Held> const& held) {
+WholeTrees::Tree WholeTrees::tree(int side, Joined const& joined) {
   Tree tree;
-  for (auto const& [mark, version] : held) {
+  for (auto const& [mark, version] : joined.held) {
     Entity* const entity = mark->entity();
-    if (!entity || &rootOf(*entity) != held[0].entity->entity()) continue;
+    if (!entity || &rootOf(*entity) != joined.held[0].entity->entity() || isLater(side, *entity, joined.runs))
+      continue;
     if (StreamAdapter const* const adapter = link_.ends[side].log->adapter(*entity))
-      tree[adapter->entityId()] = entity->version() == version ? texts(side, *entity) : Texts();
-    else if (!isChangedByPeer[side] && !waits(side, *entity))
+      tree[adapter->entityId()] = entity->version() == version ? texts(side, *entity, joined.runs) : Texts();
+    else if (!isChangedByPeer[side] && !waits(side, *entity, joined.runs))
       failure = entity->fullName().str() + " has not been told, though its tree is said to be whole";
   }
   return tree;
 }
 
-// Whether the peer cannot know an entity yet: it stands in a tree that nobody has joined, or in one of the
-// peer, or is a change of one that is whole already; or what its constructor refers to waits like that.
-bool WholeTrees::waits(int side, Entity const& entity) const {
+// Calls f with what the constructors of an entity and of its owners refer to, until that answers true.
+template <class F>
+static bool refersTo(Entity const& entity, F f) {
+  for (Entity const* owner = &entity; owner; owner = owner->parent())
+    for (NyxAttr const* const a : StreamedAttrs::of(*owner->fwkType()).referenceArguments())
+      if (Ptr<Entity> const& argument = entityAt(a->field(const_cast<Entity*>(owner))))
+        if (f(*argument)) return true;
+  return false;
+}
+
+// Whether an entity, or what it has to wait for, was joined later than a tree: that is whole without it.
+bool WholeTrees::isLater(int side, Entity const& entity, int runs) const {
+  auto const joined = joined_[side].find(&rootOf(entity));
+  if (joined != joined_[side].end() && joined->second.runs > runs) return true;
+  return refersTo(entity, [&](Entity const& argument) { return isLater(side, argument, runs); });
+}
+
+// Whether the peer need not know an entity yet: it is later, or stands in a tree that nobody has joined or in
+// one of the peer, or is a change of one that is whole already; or what its constructor refers to waits so.
+bool WholeTrees::waits(int side, Entity const& entity, int runs) const {
   End const& end = link_.ends[side];
+  if (isLater(side, entity, runs)) return true;
   if (end.log->adapter(entity) || entity.hasLeftTree()) return false;
   Entity const& root = rootOf(entity);
   bool const isArriving = root.nyxNboAttrLogSa(&end.log->out()) && joined_[side].contains(&root);
   if (!isArriving || end.arrivals->has(root)) return true;
-  for (Entity const* owner = &entity; owner; owner = owner->parent())
-    for (NyxAttr const* const a : StreamedAttrs::of(*owner->fwkType()).referenceArguments())
-      if (Ptr<Entity> const& argument = entityAt(a->field(const_cast<Entity*>(owner))))
-        if (waits(side, *argument)) return true;
-  return false;
+  return refersTo(entity, [&](Entity const& argument) { return waits(side, argument, runs); });
 }
 
-WholeTrees::Texts WholeTrees::texts(int side, Entity& entity) const {
+WholeTrees::Texts WholeTrees::texts(int side, Entity& entity, int runs) const {
   AttrLog const& log = *link_.ends[side].log;
   Texts all;
   auto const add = [&](std::string const& place, Ptr<GenericIf> const& held) {
@@ -93,7 +108,7 @@ WholeTrees::Texts WholeTrees::texts(int side, Entity& entity) const {
     StreamAdapter const* const adapter = log.adapter(other);
     if (adapter)
       all[place] = "#" + std::to_string(adapter->entityId() ^ side);
-    else if (!other.hasLeftTree() && !waits(side, other))
+    else if (!other.hasLeftTree() && !waits(side, other, runs))
       all[place] = "something that has not been told";
   };
   Ptr<GenericIf> const view = NyxType::genericIf(&entity);
@@ -121,7 +136,7 @@ void WholeTrees::compare(int side, Entity const& copy) {
     Entity* const entity = there.entity(id ^ 1);
     if (!entity) failure = "#" + std::to_string(id) + " is missing in " + copy.fullName().str();
     if (!entity || texts.empty()) continue;
-    Texts arrived = this->texts(!side, *entity);
+    Texts arrived = this->texts(!side, *entity, runs_[!side]);
     for (auto const& [place, text] : texts) {
       // A reference may lead to what has gone meanwhile, or to what that end itself has told of just now.
       U64 const referred = text[0] == '#' ? std::stoull(text.substr(1)) ^ !side : 0;

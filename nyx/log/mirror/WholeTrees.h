@@ -28,16 +28,22 @@ class WholeTrees {
     Ptr<Mark> entity;
     U32 version;
   };
+  struct Joined {
+    int runs;  // of its end before
+    std::vector<Held> held;
+  };
   using Texts = std::map<std::string, std::string>;  // of attributes and elements
   using Tree = std::map<U64, Texts>;                 // by the ids of its entities
 
-  bool waits(int side, Entity const& entity) const;
-  Texts texts(int side, Entity& entity) const;
-  Tree tree(int side, std::vector<Held> const& held);
+  bool isLater(int side, Entity const& entity, int runs) const;
+  bool waits(int side, Entity const& entity, int runs) const;
+  Texts texts(int side, Entity& entity, int runs) const;
+  Tree tree(int side, Joined const& joined);
   void compare(int side, Entity const& copy);
 
   Link const& link_;
-  std::map<Entity const*, std::vector<Held>> joined_[2];
+  int runs_[2] = {};
+  std::map<Entity const*, Joined> joined_[2];
   std::map<U64, std::deque<Tree>> told_[2];  // by the root's id
   std::vector<Ptr<Listener>> listeners_;
 };
