@@ -23,6 +23,8 @@ class Dir : public Entity {
 
   explicit Dir(Name name = {});
 
+  bool nyxHasAttrLogInterface() const override { return false; }
+
   // Makes a root of the type with that full name and holds it. A range error when there is no such root type.
   Ptr<Entity> newEntity(String8 const& type, Name name);
   void entityIs(ValidPtr<Entity> const& entity);

@@ -33,6 +33,8 @@ void AttrLog::giveUp() {
 
 void AttrLog::join(ValidPtr<Entity> const& root) {
   if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
+  if (!root->nyxHasAttrLogInterface())
+    throwRangeException(root->fwkType()->fullName() + " is a type that no log can mirror");
   StreamAdapter& adapter = adapterOf(*root);
   if (adapter.isAttached()) return;
   turns_.wantRoot(adapter);

@@ -74,7 +74,7 @@ class AttrLog : public PtrInterface {
 
   void received(std::string_view bytes);  // run() applies them
   std::string_view output() const { return {out_->records().data(), out_->records().size()}; }
-  void sent(std::size_t bytes) { out_->records().take(bytes); }
+  void sent(std::size_t bytes);  // of the output, which they leave. More than it has is a range error.
 
   // ---- What is on the log
 

@@ -219,6 +219,8 @@ TEST_F(Hooks, RefuseNull) {
   for (auto const& call : calls)
     EXPECT_THAT(call, testing::ThrowsMessage<Nyx::RangeException>("null ValidPtr"));
   EXPECT_THROW(AttrLog::connect(agent, new AttrLog), Nyx::RangeException);
+  EXPECT_THROW(agent->join(new Nyx::Dir), Nyx::RangeException);
+  EXPECT_THROW(agent->sent(1), Nyx::RangeException) << "what write() has returned for an error, say";
   agent->adapter(*config)->doNotification(258);  // a collection, without a key
   EXPECT_FALSE(agent->hasOutput());
 }
@@ -229,6 +231,28 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
   Ptr<Out> const ended = &Ptr(new AttrLog)->out();
   EXPECT_EQ(config->nyxNboAttrLogSa(ended), nullptr);
   EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
+}
+
+TEST_F(Hooks, OfAnAdapterThatIsHeldDoNothingOnceTheLogOrTheEntityHasEnded) {
+  Ptr<DedoduvConfig> chip = dedoduvConfigFactory("chip");
+  chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);
+  agent->join(chip);
+  drain();
+  Ptr<StreamAdapter> const held[] = {agent->adapter(*chip), driver->adapter(*copyOf(chip))};
+  chip = nullptr;
+  drain();
+  for (Ptr<StreamAdapter> const& adapter : held) {
+    adapter->nyxInstantiateSerialize();
+    adapter->doSerializeOrphan();
+    DedoduvConfig::nyxType.eachAttribute([&](Nyx::NyxAttr const& a) {
+      for (auto const marker : {Nyx::NboAttrLog::Marker::begin, Nyx::NboAttrLog::Marker::end})
+        adapter->handleAttrTransaction(a.id, marker);
+      char const zeros[64]{};
+      Nyx::NboAttrLog::In in(zeros, std::end(zeros));
+      adapter->handleAttrDeserialization(a.id, in);
+      adapter->doNotification(a.id);
+    });
+  }
 }
 
 // ---- Long texts

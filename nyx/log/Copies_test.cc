@@ -527,8 +527,8 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
   }
 }
 
-// One record, the end of a transfer, removes all ports.
-// As after a change of its own process: a driver that carries out what it is told has to know whether it could.
+// As after a change of its own process: a driver that carries out what it is told has to know whether it
+// could.
 TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
   struct Hardware : DedoduvConfig::Notifiee {
     void onHwRev() override { throw std::string("no such revision"); }
@@ -555,6 +555,7 @@ TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
   EXPECT_EQ(reactor->heard, "no such revision");
 }
 
+// One record, the end of a transfer, removes all ports.
 TEST_F(Connected, AnErrorThatAReactorLetsOutComesOutOnceAllIsApplied) {
   struct Thrower : DedoduvConfig::Notifiee {
     void onDedoduvPortConfig(DedoduvPortId) override { throw 1; }

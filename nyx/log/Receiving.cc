@@ -92,6 +92,7 @@ void StreamAdapter::apply(AttributeId id, U32 kind, In& in) {
 }
 
 void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
+  if (!isOn_) return;
   checkWritable();
   std::size_t const plain = attributes_.index(id);  // of most records
   if (plain != StreamedAttrs::kNone && attributes_[plain].isPlain) return applyValue(plain, in);
@@ -412,6 +413,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
 // ---- Transfers of whole collections
 
 void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
+  if (!isOn_) return;
   checkWritable();
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone) return;

@@ -356,8 +356,8 @@ bool StreamAdapter::isUnderWay(std::size_t index, void const* key) const {
   return !underWay || *underWay == *static_cast<String8 const*>(key);
 }
 
-// A change of the text under way: the peer drops its part, and the next pass sends the new text. That one goes
-// to its end whatever changes, or the peer might never get any.
+// A change of the text under way: the peer drops its part, and the next pass sends the new text. That one
+// goes to its end whatever changes, or the peer might never get any.
 void StreamAdapter::dropText(std::size_t index, void const* key) {
   if (!isUnderWay(index, key)) return;
   flowOut_->text.reset();
@@ -437,6 +437,7 @@ void StreamAdapter::doThis() {
 
 // What is marked already goes out in a pass.
 void StreamAdapter::nyxInstantiateSerialize() {
+  if (!isOn_) return;
   bool const isNew = !flowOut_;
   for (std::size_t index = 0; index < attributes_.size(); ++index) {
     NyxAttr const& a = attribute(index);

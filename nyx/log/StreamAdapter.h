@@ -15,7 +15,8 @@ namespace Nyx {
 
 class ToldArguments;
 
-// Those that have something to send stand in a ring of their log.
+// Those that have something to send stand in a ring of their log. An application may hold an adapter: once
+// the entity has left the log, none of its functions does anything.
 class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAdapter> {
  public:
   // Bits of the flag word.

@@ -24,6 +24,12 @@ void AttrLog::received(std::string_view bytes) {
   in_.add(bytes.size());
 }
 
+void AttrLog::sent(std::size_t bytes) {
+  if (bytes > output().size())
+    throwRangeException("an attribute log has not so many bytes to send: " + std::to_string(bytes));
+  out_->records().take(bytes);
+}
+
 namespace {
 
 // What a call has moved, and whether there may be more later.

@@ -125,8 +125,8 @@ bool Turns::sendNext() {
   return (isTurnOfOthers && runPass()) || sendRoot() || sendWhole() || runPass();
 }
 
-// Gives one of those that have something to send its pass. For all that another one writes, those that trees on
-// their way need may write as much.
+// Gives one of those that have something to send its pass. For all that another one writes, those that trees
+// on their way need may write as much.
 bool Turns::runPass() {
   bool const isNeeded = wanted_.isEmpty() || (owed_ && !needed_.isEmpty());
   StreamAdapter* const next = (isNeeded ? needed_ : wanted_).first();
