@@ -19,8 +19,9 @@
 //   A          0      a value or reference     it
 //   A          0      a text, or a part of it  whether it is the last one (U8), the characters
 //   A          0      an element               key, value; what holds its own key goes alone; in a map
-//                                              of texts the value is a text as above. For a slot that an
-//                                              array does not have, the header states the key's length only
+//                                              of texts the value is a text as above, and a key has up to
+//                                              49,118 bytes. For a slot that an array does not have, the
+//                                              header states the key's length only
 //   -A         0      a removal                key; nothing for a single child
 //   A          0x97   a child                  constructor arguments, the key or name first; id
 //   A          0x100  a collection comes       nothing: what is not named before 0x102 goes then, and until

@@ -166,4 +166,51 @@ TEST_F(Whole, IsToldInTime) {
   EXPECT_LT(rounds([&](int round) { config->fruNameIs(std::string(4000, 'a' + round % 26)); }), 2.5 * alone);
 }
 
+// Passes on what an agent has joined together, once all of it is whole.
+struct Relay : Dir::NotifieeConst {
+  Relay(Ptr<AttrLog> agent, Ptr<AttrLog> driver) : agent(std::move(agent)), driver(std::move(driver)) {}
+  void onEntity(Ptr<Entity> const&) override { passOn(); }
+  void onWhole(Ptr<Entity> const&) override { passOn(); }
+  void passOn() {
+    for (Ptr<Entity> const& copy : notifier()->entities())
+      if (agent->adapter(*copy) && !agent->isWhole(*copy)) return;
+    for (Ptr<Entity> const& copy : notifier()->entities())
+      if (agent->isWhole(*copy)) driver->join(copy);
+  }
+  Ptr<AttrLog> agent, driver;
+};
+
+// Over a link that brings one byte at a time. A restarted agent does not join all that it had joined before.
+TEST(Relayed, TreesAreWholeTogether) {
+  struct Driver : Dir::NotifieeConst {
+    void onWhole(Ptr<Entity> const& entity) override {
+      if (auto const led = Nyx::dynamicCast<DedoduvPortLedConfig>(entity))
+        heard.push_back(led->ledColorGpos("green") != nullptr);
+    }
+    std::vector<bool> heard;
+  };
+  Ptr<Dir> const atRelay = new Dir("relay"), atDriver = new Dir("driver");
+  auto const driver = Nyx::Testing::watch<Driver>(atDriver);
+  for (bool const isFirst : {true, false}) {
+    DedoduvPortId const port(1);
+    Ptr<DedoduvPortLedConfig> const led = new DedoduvPortLedConfig("led", port, port, port);
+    Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo"), other = new Fru::Gpo("other");
+    led->ledColorGposIs("green", gpo);
+    Ptr<AttrLog> const agent = new AttrLog, fromAgent = new AttrLog(atRelay);
+    Ptr<AttrLog> const toDriver = new AttrLog, fromRelay = new AttrLog(atDriver);
+    AttrLog::connect(toDriver, fromRelay);
+    auto const relay = Nyx::Testing::watch<Relay>(atRelay, fromAgent, toDriver);
+    agent->join(led);
+    agent->join(gpo);
+    if (isFirst) agent->join(other);
+    while (agent->run() || agent->hasOutput()) {
+      fromAgent->received(agent->output().substr(0, 1));
+      agent->sent(1);
+      fromAgent->run();
+      Nyx::Testing::drain(toDriver, fromRelay);
+    }
+    EXPECT_EQ(std::exchange(driver->heard, {}), std::vector{true});
+  }
+}
+
 }  // namespace

@@ -83,7 +83,8 @@ TEST(Introspection, RecordsTheWholeSchema) {
     EXPECT_EQ(found, expected) << "in another order";
   }
   if (HasFailure())
-    ADD_FAILURE() << "If the model is meant to have changed like this, write the table anew:\n"
+    ADD_FAILURE() << "Peers of an older version read wrong values once a value type has another field.\n"
+                     "If the model is meant to have changed like this, write the table anew:\n"
                      "  WRITE_SCHEMA=1 ./test";
 }
 
