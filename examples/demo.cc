@@ -124,11 +124,7 @@ bool runAgent(int socket) {
   Ptr<Dir> arrivals = new Dir("agent");
   Ptr<AttrLog> log = new AttrLog(arrivals);
   Ptr<Config> config = configFactory("sys");
-  log->join(config);
-  // What the configuration only refers to is joined by itself.
   Ptr<TempSensorConfig> inlet = new TempSensorConfig("inlet");
-  log->join(inlet);
-
   Ptr<DedoduvConfig> chip = config->dedoduvConfigIs("chip/0");
   for (U16 id : {1, 2}) {
     Ptr<DedoduvPortConfig> port = chip->dedoduvPortConfigIs(DedoduvPortId(id), 3);
@@ -138,6 +134,8 @@ bool runAgent(int socket) {
   }
   Ptr<DedoduvTempSensorConfig> sensor = chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), inlet);
   std::cout << "agent:  " << chip->fullName() << " has two ports of four lanes and a sensor" << std::endl;
+  log->join(inlet);  // what the configuration refers to comes by itself, and first
+  log->join(config);
 
   bool const isRunning = serve(log, socket, [&] {
     Ptr<Status> status = arrivals->entity<Status>("sys");
