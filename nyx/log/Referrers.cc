@@ -42,6 +42,17 @@ void StreamAdapter::forgetReferences() {
   if (links_) links_->references.clear();
 }
 
+// No tree on its way is whole without what the entity refers to, and what is on the log below it. Some of
+// that may have gone already, but for what waits.
+void StreamAdapter::needReferences() {
+  if (links_)
+    for (auto& [item, reference] : links_->references) reference.isInitial = true;
+  if (!hasOthersBelow_) return;
+  entity_->eachChild([this](Ptr<Entity> const& child) {
+    if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->needReferences();
+  });
+}
+
 // All that refers to this entity is told again, since the peer has lost its copy or gets another one.
 void StreamAdapter::tellReferrers() {
   if (links_) log_->untell(links_->others);

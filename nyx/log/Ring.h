@@ -24,14 +24,6 @@ class Ring {
     previous_ = std::exchange(other.previous_, this);
     previous_->next_ = this;
   }
-  void takeAll(Ring& others) {  // behind the last one
-    if (others.isEmpty()) return;
-    previous_->next_ = others.next_;
-    others.next_->previous_ = previous_;
-    previous_ = std::exchange(others.previous_, &others);
-    previous_->next_ = this;
-    others.next_ = &others;
-  }
   void exit() {
     next_->previous_ = previous_;
     previous_->next_ = next_;

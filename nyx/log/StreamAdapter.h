@@ -178,6 +178,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool referToArguments(StreamAdapter const& of, std::size_t index, void const* key);
   bool forgetReferences(std::size_t index, void const* key);
   void forgetReferences();
+  void needReferences();
   void tellWaiting();
   void tellReferrers();
   void tellOwnReferrers();

@@ -85,8 +85,9 @@ bool Turns::sendWhole() {
     while (RootRecord* const root = joined_.first()) {
       root->enter(arriving_);
       needNew(*root->coming);
+      root->coming->needReferences();
     }
-    needed_.takeAll(wanted_);
+    while (StreamAdapter* const waiting = wanted_.first()) needNew(*waiting);
     return true;
   }
   StreamAdapter& root = *next->coming;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "hw/Torvane.h"
+#include "inventory/InvDiradu.h"
 #include "nyx/log/Testing.h"
 #include "phy/HwPhyDiradu.h"
 
@@ -22,6 +23,19 @@ struct Whole : testing::Test {
     agent = new AttrLog({}, options);
     driver = new AttrLog(arrivals);
     AttrLog::connect(agent, driver);
+  }
+  // The same over a link that brings only so many bytes with each carry().
+  void connectSlowly(AttrLog::Options options) {
+    agent = new AttrLog({}, options);
+    driver = new AttrLog(arrivals);
+  }
+  bool carry(std::size_t bytes) {
+    agent->run();
+    std::string const some(agent->output().substr(0, bytes));
+    agent->sent(some.size());
+    driver->received(some);
+    driver->run();
+    return !some.empty();
   }
   int timesTold() {
     Nyx::Testing::drain(agent, driver);
@@ -145,25 +159,51 @@ TEST_F(Whole, IsToldInTime) {
   Ptr<DedoduvConfig> const small = newChip("chip", 200), large = newChip("large", 10000);
   Ptr<Config> const config = configFactory("sys");
   auto const rounds = [&](std::function<void(int round)> const& change) {
-    agent = new AttrLog({}, {.capacity = 20000, .maxMessageSize = 5000});
-    driver = new AttrLog(arrivals);
+    connectSlowly({.capacity = 20000, .maxMessageSize = 5000});
     agent->join(config);
     agent->run();
     agent->join(small);
     int round = 0;
     while (!isWhole() && ++round < 1000) {
       change(round);
-      agent->run();
-      std::string const some(agent->output().substr(0, 2000));
-      agent->sent(some.size());
-      driver->received(some);
-      driver->run();
+      carry(2000);
     }
     return round;
   };
   int const alone = rounds([](int) {});
   EXPECT_LT(rounds([&](int round) { round == 5 ? agent->join(large) : void(); }), 2.5 * alone);
   EXPECT_LT(rounds([&](int round) { config->fruNameIs(std::string(4000, 'a' + round % 26)); }), 2.5 * alone);
+}
+
+// Many PHYs refer to the same port, and all are joined while a chip is on its way. Where the log is full by
+// then depends on that.
+TEST_F(Whole, IsToldWithWhatWasJoinedTogether) {
+  struct Listener : Dir::NotifieeConst {
+    void onWhole(Ptr<Entity> const& entity) override {
+      auto const phy = Nyx::dynamicCast<Inventory::Bcm10GBaseTPhy>(entity);
+      if (phy && !phy->xcvrSlot()) ++missing;
+    }
+    int missing = 0;
+  };
+  auto const other = Nyx::Testing::watch<Listener>(arrivals);
+  for (U16 port = 0; port < 60; ++port) {
+    chip->dedoduvPortConfigIs(DedoduvPortId(port), 0)->intfNameIs("port");
+    connectSlowly({.capacity = 1200, .maxMessageSize = 500});
+    agent->join(chip);
+    carry(300);
+    Ptr<Config> const config = configFactory("sys");
+    std::vector<Ptr<Inventory::Bcm10GBaseTPhy>> phys(60);
+    for (auto& phy : phys) {
+      phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+      phy->xcvrSlotIs(config->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(1), 0));
+      agent->join(phy);
+    }
+    agent->join(config);
+    while (carry(300)) {
+    }
+    while (!arrivals->entities().empty()) arrivals->entityDel(arrivals->entities().front());
+  }
+  EXPECT_EQ(other->missing, 0);
 }
 
 // Passes on what an agent has joined together, once all of it is whole.
