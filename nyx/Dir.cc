@@ -69,10 +69,11 @@ Ptr<Entity> Dir::newEntity(String8 const& typeName, Name name) {
 void Dir::entityIs(ValidPtr<Entity> const& entity) {
   if (has(*entity)) return;
   // What needs memory comes first, so that the entity stands everywhere or nowhere.
-  std::list<Ptr<Entity>> entered{entity};
-  std::multimap<Name, Entity*> named{{entity->name(), entity.get()}};
-  places_.emplace(entity.get(), Place{entered.begin(), named.begin()});
-  entities_.splice(entities_.end(), entered);
+  U64 const number = ++lastNumber_;
+  std::map<U64, Ptr<Entity>> entered{{number, entity}};
+  std::map<std::pair<Name, U64>, Entity*> named{{{entity->name(), number}, entity.get()}};
+  numbers_.emplace(entity.get(), number);
+  entities_.all_.merge(entered);
   byName_.merge(named);
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, entity);
@@ -80,11 +81,11 @@ void Dir::entityIs(ValidPtr<Entity> const& entity) {
 
 void Dir::entityDel(Ptr<Entity> const& entity) {
   Ptr<Entity> const gone = entity;  // it may be the last reference to what the caller names
-  auto const place = places_.find(gone.get());
-  if (place == places_.end()) return;
-  entities_.erase(place->second.entity);
-  byName_.erase(place->second.name);
-  places_.erase(place);
+  auto const found = numbers_.find(gone.get());
+  if (found == numbers_.end()) return;
+  entities_.all_.erase(found->second);
+  byName_.erase({gone->name(), found->second});
+  numbers_.erase(found);
   if (nyxArrivals) nyxArrivals->onGone(*gone);
   nyxChanged();
   nyxTell(0, &NotifieeConst::onEntity, gone);

@@ -3,6 +3,7 @@
 
 #include <list>
 #include <map>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -20,6 +21,55 @@ class Dir : public Entity {
    protected:
     ~NotifieeConst() override = default;
   };
+  using Notifiee = Reactor<Dir>;
+
+  // A walk goes on behind its last entity, so it meets each one that is there throughout exactly once,
+  // whatever comes or goes in the meantime.
+  class Entities {
+    using Numbered = std::map<U64, Ptr<Entity>>;  // from 1, in the order in which they came
+
+   public:
+    using value_type = Ptr<Entity>;
+
+    class Iterator {
+     public:
+      using value_type = Ptr<Entity>;
+      using difference_type = std::ptrdiff_t;
+
+      Iterator() = default;
+      Iterator(Numbered const& all, U64 last) : all_(&all) {
+        if (auto const next = all.upper_bound(last); next != all.end()) std::tie(number_, entity_) = *next;
+      }
+      Ptr<Entity> const& operator*() const { return entity_; }
+      Ptr<Entity> const* operator->() const { return &entity_; }
+      Iterator& operator++() {
+        if (entity_) *this = Iterator(*all_, number_);
+        return *this;
+      }
+      Iterator operator++(int) {
+        Iterator const before = *this;
+        ++*this;
+        return before;
+      }
+      bool operator==(Iterator const& other) const { return number_ == other.number_; }
+
+     private:
+      Numbered const* all_ = nullptr;
+      U64 number_ = 0;  // past the end
+      Ptr<Entity> entity_;
+    };
+
+    Iterator begin() const { return {all_, 0}; }
+    Iterator end() const { return {}; }
+    std::size_t size() const { return all_.size(); }
+    bool empty() const { return all_.empty(); }
+    Ptr<Entity> front() const { return *begin(); }
+    Ptr<Entity> back() const { return empty() ? nullptr : all_.rbegin()->second; }
+
+   private:
+    friend Dir;
+    Numbered all_;
+  };
 
   explicit Dir(Name name = {});
 
@@ -31,20 +81,26 @@ class Dir : public Entity {
   void entityDel(Ptr<Entity> const& entity);
 
   // In the order in which they came. There may be several of one type and name.
-  std::list<Ptr<Entity>> const& entities() const { return entities_; }
-  bool has(Entity const& entity) const { return places_.contains(&entity); }
+  Entities const& entities() const { return entities_; }
+  bool has(Entity const& entity) const { return numbers_.contains(&entity); }
   // The first of that name and type; null when there is none.
   template <class T>
   Ptr<T> entity(Name const& name) const {
-    for (auto [at, end] = byName_.equal_range(name); at != end; ++at)
+    for (auto at = byName_.lower_bound({name, 0}); at != byName_.end() && at->first.first == name; ++at)
       if (at->second->fwkType()->isA(T::nyxType)) return static_cast<T*>(at->second);
     return {};
   }
 
-  // Calls f with each one of that name, in the order in which they came.
+  // Calls f with each one of that name, in the order in which they came. It walks as entities() does.
   template <class F>
   void eachNamed(Name const& name, F&& f) const {
-    for (auto [at, end] = byName_.equal_range(name); at != end; ++at) f(at->second);
+    std::pair<Name, U64> last(name, 0);
+    for (auto at = byName_.upper_bound(last); at != byName_.end() && at->first.first == last.first;
+         at = byName_.upper_bound(last)) {
+      last = at->first;
+      Ptr<Entity> const entity = at->second;
+      f(entity.get());
+    }
   }
   // The first of that name, whatever it is; null when there is none.
   Ptr<Entity> entry(Name const& name) const { return entity<Entity>(name); }
@@ -69,15 +125,12 @@ class Dir : public Entity {
   ~Dir() override;
 
  private:
-  struct Place {
-    std::list<Ptr<Entity>>::iterator entity;
-    std::multimap<Name, Entity*>::iterator name;
-  };
   U64 const thread_;
   std::list<Dir*>::iterator registered_;
-  std::list<Ptr<Entity>> entities_;
-  std::multimap<Name, Entity*> byName_;  // those of one name in the order in which they came
-  std::unordered_map<Entity const*, Place> places_;
+  U64 lastNumber_ = 0;
+  Entities entities_;
+  std::map<std::pair<Name, U64>, Entity*> byName_;
+  std::unordered_map<Entity const*, U64> numbers_;
 };
 
 }  // namespace Nyx

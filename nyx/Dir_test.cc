@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <thread>
 
 #include "hw/Torvane.h"
@@ -11,7 +12,7 @@ namespace {
 
 using Hardware::Diradu::Config, Hardware::Diradu::Status;
 
-struct DirReactor : Dir::NotifieeConst {
+struct DirReactor : Dir::Notifiee {
   std::vector<Ptr<Entity>> heard;
   void onEntity(Ptr<Entity> const& entity) override { heard.push_back(entity); }
 };
@@ -32,6 +33,34 @@ TEST(Dir, HoldsRootsAndTellsWhichComeAndGo) {
   EXPECT_THAT(reactor->heard, testing::ElementsAre(config, config));
   EXPECT_EQ(dir->version(), 2u);
   EXPECT_EQ(dir->entity<Config>("sys"), nullptr);
+}
+
+TEST(Dir, MayBeChangedWhileItIsWalked) {
+  Ptr<Dir> dir = new Dir;
+  auto const config = [&] { return dir->newEntity("Hardware::Diradu::Config", "sys"); };
+  using Walk = std::function<void(std::function<void(Ptr<Entity> const&)> const&)>;
+  for (Walk const& walk : {Walk([&](auto const& step) {
+                             for (auto& entity : dir->entities()) step(entity);
+                           }),
+                           Walk([&](auto const& step) { dir->eachNamed("sys", step); })}) {
+    std::vector<Entity*> const there{config().get(), config().get(), config().get(), config().get()};
+    std::vector<Entity*> met;
+    Entity* late = nullptr;
+    walk([&](Ptr<Entity> const& entity) {
+      met.push_back(entity.get());
+      if (entity == there[1]) {
+        dir->entityDel(there[0]);
+        dir->entityDel(entity);
+        dir->entityDel(there[2]);
+        late = config().get();
+      }
+      EXPECT_EQ(entity->name(), "sys");
+    });
+    EXPECT_THAT(met, testing::ElementsAre(there[0], there[1], there[3], late));
+    walk([&](Ptr<Entity> const& entity) { dir->entityDel(entity); });
+    EXPECT_TRUE(dir->entities().empty());
+    EXPECT_EQ(dir->entry("sys"), nullptr);
+  }
 }
 
 TEST(Dir, MakesOnlyRoots) {

@@ -166,7 +166,7 @@ TEST_F(Connected, TheOwnerOfAChildThatBecomesARootMayEnd) {
   owner->phyConfigDel("phy");
   agent.log->join(phy);
   drain();
-  EXPECT_EQ(driver.arrivals->entities(), std::list{Ptr<Entity>(copyOf(phy))});
+  EXPECT_THAT(driver.arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copyOf(phy))));
 }
 
 TEST_F(Connected, AChildThatIsReplacedWhileItsOwnerIsOffTheLogIsAnotherOne) {
