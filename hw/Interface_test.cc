@@ -67,6 +67,13 @@ static_assert(!CountsDown<DedoduvMmuHwConfig>);
 static_assert(has<U32 (DedoduvMmuUnitStatus::*)(U32)>(&DedoduvMmuUnitStatus::egressFabricQReservedDec));
 static_assert(has<U16 (MmuProfileStatus::*)(U16, U16)>(&MmuProfileStatus::numPortsDec));
 
+// A getter gives a copy of a value, so a change of what it gives would be lost.
+template <class Value>
+concept Changes = requires(Value&& value) {
+  std::forward<Value>(value).alphaIs(alpha2);
+};
+static_assert(Changes<MmuQueueConfig&> && !Changes<MmuQueueConfig>);
+
 // What has no storage is a constant of the class or a function.
 static_assert(DedoduvPortId::null == 0xffff && Status::vorpReniceIncrement == 5);
 static_assert(std::string_view(DedoduvMmuConfig::profileNameDefault) == "Velmar-Default");

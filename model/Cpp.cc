@@ -219,6 +219,7 @@ Words wordsOf(Member const& m, Type const& user) {
           {"Result", m.ownsEntities() ? cppValue(m, user) : "void"},
           {"expression", cppResult(m, user)},
           {"virtual", m.owner->isBase && m.owner->isObject() ? "virtual " : ""},
+          {"lasting", m.owner->isObject() ? "" : " &"},  // what a temporary value would take is lost
           {"const", m.type->name == "void" ? "" : " const"},
           {"reaction", m.reaction ? ", [this] { " + m.reaction->name + "(); }" : ""},
           {"remark", m.remark.empty() ? "" : "  // " + m.remark}};

@@ -59,7 +59,7 @@ constexpr char kField[] = R"(
 )";
 
 constexpr char kAssignedField[] = R"(
-{virtual}void {x}Is({Parameter} value) { {x}_ = value; }
+{virtual}void {x}Is({Parameter} value){lasting} { {x}_ = value; }
 )";
 
 constexpr char kCountedField[] = R"(

@@ -10,7 +10,7 @@ namespace Quo::Counters {
 class IntfSnapshot {
  public:
   U64 value(CounterIndex index) const { return values_[index.value()]; }
-  void valueIs(CounterIndex index, U64 const& value) { values_[index.value()] = value; }
+  void valueIs(CounterIndex index, U64 const& value) & { values_[index.value()] = value; }
   bool operator==(IntfSnapshot const&) const = default;
 
   static Nyx::NyxType const nyxType;
