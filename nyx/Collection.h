@@ -67,8 +67,7 @@ class CollectionIterator {
   Value value() const { return of_->value(*key_); }  // the default once the element is gone
   Element operator*() const { return {*key_, value()}; }
   CollectionIterator& operator++() {
-    Collection const& elements = *of_;
-    if (key_) moveTo(elements.behind(&*key_));
+    if (key_) moveTo(static_cast<Collection const*>(of_)->behind(&*key_));
     return *this;
   }
   CollectionIterator operator++(int) {

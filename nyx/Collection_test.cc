@@ -57,6 +57,7 @@ TEST(RbTreeMap, IsWalkedInTheOrderOfItsKeys) {
   RbTreeMap<U8, int> map;
   for (int key : {200, 3, 17}) map.insert(key, 0);
   EXPECT_THAT(keys(map), ElementsAre(3, 17, 200));
+  EXPECT_EQ(++map.end(), map.end());
 }
 
 // Each step of the walk takes out the element that it stands on and puts in hundreds of others.

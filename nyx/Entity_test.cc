@@ -52,7 +52,8 @@ TEST(Entity, SettingAnotherValueCountsAndTells) {
 TEST(Entity, TakesNoNullForAText) {
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
   char const* const missing = nullptr;
-  EXPECT_THAT([&] { chip->chipNameIs(missing); }, testing::ThrowsMessage<RangeException>("null ValidPtr"));
+  EXPECT_THAT([&] { chip->chipNameIs(missing); },
+              testing::ThrowsMessage<RangeException>("a text is needed, and null was given"));
   static_assert(!std::is_convertible_v<std::nullptr_t, String8> &&
                 !std::is_convertible_v<std::nullptr_t, Name>);
 }

@@ -4,6 +4,8 @@
 #include <new>
 #include <ostream>
 
+#include "nyx/Error.h"
+
 namespace Nyx {
 
 CountedString::CountedString(std::string_view text) {
@@ -15,7 +17,7 @@ CountedString::CountedString(std::string_view text) {
 }
 
 static std::string_view characters(char const* text) {
-  if (!text) throwNullPtr();
+  if (!text) throwRangeException("a text is needed, and null was given");
   return text;
 }
 CountedString::CountedString(char const* text) : CountedString(characters(text)) {}
