@@ -11,38 +11,36 @@ using OpId = GenericIf::AttributeOp::OpId;
 
 // What a view holds, as the functions of the tables take it. Null is no entity; a value must be given.
 Value valueIn(GenericIf const* given, NyxType const& type, char const* name) {
-  if (type.kind != TypeKind::entity) {
-    if (!given) GenericIf::throwTypeException(name);
-    return {type, given->voidPtrIs(&type)};
-  }
+  bool const isEntity = type.kind == TypeKind::entity;
+  if (given ? !given->shows(type) : !isEntity) GenericIf::throwTypeException(name, type.shortName(), given);
+  if (!isEntity) return {type, given->voidPtrIs(&type)};
   Ptr<Entity> const entity = given ? static_cast<Entity*>(given->voidPtrIs(&type)) : nullptr;
   return {type, &entity};
 }
 
-GenericIf::List const& listIn(GenericIf const* view) {
+GenericIf::List const& listIn(GenericIf const* view, std::string_view called) {
   if (!view || view->type() != GenericIf::List::_fwkType())
-    GenericIf::throwTypeException("Nyx::GenericIf::List_");
+    GenericIf::throwTypeException(std::string(called), "Nyx::GenericIf::List_", view);
   return *static_cast<GenericIf::List const*>(view->voidPtrIs(GenericIf::List::_fwkType()));
 }
 
 // The arguments of a constructor or function, from the view of a List.
 struct ListedArguments : Values {
-  // The error of a surplus argument names what was called.
   ListedArguments(GenericIf const* view, std::span<Parameter const> parameters, std::string_view called)
       : Values(parameters.size()) {
-    GenericIf::List const& list = listIn(view);
+    GenericIf::List const& list = listIn(view, called);
     for (Parameter const& p : parameters) {
-      if (size() == list.size()) GenericIf::throwTypeException(p.name);
+      if (size() == list.size()) GenericIf::throwTypeException(p.name, p.type.shortName(), nullptr);
       add(valueIn(list[size()].get(), p.type, p.name));
     }
     if (list.size() > parameters.size()) GenericIf::throwUnknownArgException(std::string(called));
   }
 };
 
-// The key that a view gives. An error names what keys the elements: "portId", or for boxed ones
-// "portSerdes_PortMode".
+// The key that a view gives. An error names what keys the elements: "dedoduvPortConfig[portId]", or for boxed
+// ones "portSerdes[portSerdes_PortMode]".
 void const* keyGiven(NyxAttr const& collection, GenericIf const* index) {
-  if (index) return index->voidPtrIs(collection.keyType);
+  if (index && index->shows(*collection.keyType)) return index->voidPtrIs(collection.keyType);
   std::string name = "nyx_index";
   if (collection.kind == AttrKind::array) name = "nyxIndex1";
   if (collection.keyAttribute) name = collection.keyAttribute;
@@ -50,7 +48,8 @@ void const* keyGiven(NyxAttr const& collection, GenericIf const* index) {
     name[0] = char(std::toupper(name[0]));
     name = std::string(collection.name) + '_' + name;
   }
-  GenericIf::throwTypeException(name);
+  GenericIf::throwTypeException(std::string(collection.name) + '[' + name + ']',
+                                collection.keyType->shortName(), index);
 }
 
 // What an attribute holds; null when that is no entity.
@@ -267,7 +266,8 @@ Ptr<GenericIf> NyxType::genericIf(GenericIf const* list, bool) const {
   bool const isValue = kind == TypeKind::value;
   if (!make || !(isValue || hasFactory))
     GenericIf::throwOpNotSupportedException(std::string(shortName()), OpId::set);
-  if (isValue && listIn(list).empty()) return genericIf(static_cast<void const*>(nullptr), false);
+  if (isValue && listIn(list, shortName()).empty())
+    return genericIf(static_cast<void const*>(nullptr), false);
   ListedArguments const arguments(list, constructorParameters(), shortName());
   Value made(*this);
   make(arguments, made.get());

@@ -13,6 +13,11 @@ void GenericIf::throwConstException(std::string const& text) { throw ConstExcept
 void GenericIf::throwTypeException(std::string const& name) {
   throw TypeException(name + ": missing or of another type");
 }
+void GenericIf::throwTypeException(std::string const& name, std::string_view expected,
+                                   GenericIf const* given) {
+  throw TypeException(name + ": " + std::string(expected) + " expected, " +
+                      std::string(given ? given->type()->shortName() : "nothing") + " given");
+}
 void GenericIf::throwBadIndexAttrException(std::string const& name) {
   throw BadIndexAttrException(name + " takes no index");
 }
@@ -31,11 +36,15 @@ void GenericIf::throwUnknownArgException(std::string const& name) {
 constexpr AttributeId kFwkKey = 0;           // another name of the attribute that an entity is keyed by
 constexpr AttributeId kEnumeratorValue = 1;  // the one attribute of a view of an enumeration, `value`
 
+static std::string memberOf(NyxType const& type, std::string const& name) {
+  return std::string(type.shortName()) + "::" + name;
+}
+
 AttributeId GenericIf::attributeId(String8 const& name) const {
   if (type_.kind == TypeKind::enumeration && name == "value") return kEnumeratorValue;
   if (NyxAttr const* attribute = type_.attribute(name)) return attribute->id;
   if (name == "fwkKey" && type_.fwkKey()) return kFwkKey;
-  throwUnknownAttrException(name.str());
+  throwUnknownAttrException(memberOf(type_, name.str()));
 }
 
 String8 GenericIf::attributeString(AttributeId id) const {
@@ -43,6 +52,15 @@ String8 GenericIf::attributeString(AttributeId id) const {
   if (id == kFwkKey && type_.fwkKey()) return "fwkKey";
   NyxAttr const* attribute = type_.attribute(id);
   return attribute ? attribute->name : "unknown";
+}
+
+bool GenericIf::shows(NyxType const& type) const {
+  return type_.isObject() ? type_.isA(type) : &type_ == &type;
+}
+
+void* GenericIf::voidPtrIs(NyxType const* wanted) const {
+  if (!wanted || !shows(*wanted)) throwTypeException("a view", wanted ? wanted->shortName() : "a type", this);
+  return object();
 }
 
 void* GenericIf::validObject() const {
@@ -53,16 +71,11 @@ void* GenericIf::validObject() const {
 
 NyxAttr const& GenericIf::attribute(AttributeId id) const {
   NyxAttr const* attribute = id == kFwkKey ? type_.fwkKey() : type_.attribute(id);
-  if (!attribute) throwUnknownAttrException(std::string(type_.shortName()));
+  if (!attribute) throwUnknownAttrException(memberOf(type_, std::to_string(id)));
   return *attribute;
 }
 
 // ---- Values
-
-void* GenericIfValue::voidPtrIs(NyxType const* wanted) const {
-  if (wanted != type()) throwTypeException(std::string(type()->shortName()));
-  return object();
-}
 
 String8 GenericIfValue::strRep() const {
   std::string text;
@@ -74,11 +87,11 @@ String8 GenericIfValue::strRep() const {
 Ptr<GenericIf> GenericIfValue::operate(AttributeOp const& op, Ptr<GenericIf const> const& index,
                                        Ptr<GenericIf> const& argument, bool isConst) const {
   if (type()->kind == TypeKind::enumeration) {
-    if (op.id != kEnumeratorValue) throwUnknownAttrException(std::string(type()->shortName()));
+    if (op.id != kEnumeratorValue) throwUnknownAttrException(memberOf(*type(), std::to_string(op.id)));
     return type()->genericIf(object(), false);
   }
   if (op.id == 0 && op.op == AttributeOp::compare) {
-    if (!index) throwTypeException("nyxOpArg");
+    if (!index || !index->shows(*type())) throwTypeException("nyxOpArg", type()->shortName(), index.get());
     return new ValueView<bool>(type()->operations.equal(object(), index->voidPtrIs(type())), isConst);
   }
   return GenericIf::operate(op, index, argument, isConst);
@@ -147,11 +160,6 @@ GenericIfPtrInterface::GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterfa
 void GenericIfPtrInterface::notifierIs(Ptr<PtrInterface const> const& object) {
   object_ = asOneOf(*type(), const_cast<PtrInterface*>(object.get()));
   GenericIf::notifierIs(object_);
-}
-
-void* GenericIfPtrInterface::voidPtrIs(NyxType const* wanted) const {
-  if (!wanted || !type()->isA(*wanted)) throwTypeException(std::string(type()->shortName()));
-  return object();
 }
 
 String8 GenericIfPtrInterface::strRep() const { return object_ ? type()->fullName() : "None"; }

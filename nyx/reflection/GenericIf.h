@@ -89,7 +89,8 @@ class GenericIf : public Entity::NotifieeConst {
   NyxType const* type() const { return &type_; }
   bool isConst() const { return isConst_; }
   // What is viewed, as an object of that type. A type error when it is none. A value ends with its view.
-  virtual void* voidPtrIs(NyxType const* type) const = 0;
+  void* voidPtrIs(NyxType const* type) const;
+  bool shows(NyxType const& type) const;  // or, for entities, one that derives from it
   template <class T>
   T* as() const {
     return static_cast<T*>(voidPtrIs(&typeOf<T>()));
@@ -125,6 +126,9 @@ class GenericIf : public Entity::NotifieeConst {
 
   [[noreturn]] static void throwConstException(std::string const& text);
   [[noreturn]] static void throwTypeException(std::string const& name);
+  // Names the type that was expected, too. Null when nothing was given.
+  [[noreturn]] static void throwTypeException(std::string const& name, std::string_view expected,
+                                              GenericIf const* given);
   [[noreturn]] static void throwBadIndexAttrException(std::string const& name);
   [[noreturn]] static void throwOpNotSupportedException(std::string const& name, AttributeOp::OpId op);
   [[noreturn]] static void throwUnknownAttrException(std::string const& name);
@@ -153,7 +157,6 @@ class GenericIf : public Entity::NotifieeConst {
 // A view of a value holds a copy of it. Nothing leads back to where the value came from.
 class GenericIfValue : public GenericIf {
  public:
-  void* voidPtrIs(NyxType const* type) const override;
   String8 strRep() const override;
 
  protected:
@@ -179,8 +182,6 @@ class GenericIfPtrInterface : public GenericIf {
   PtrInterface* obj() const { return object_.get(); }
   void objIs(PtrInterface* object) { notifierIs(Ptr<PtrInterface const>(object)); }
   void notifierIs(Ptr<PtrInterface const> const& object) override;
-
-  void* voidPtrIs(NyxType const* type) const override;
   String8 strRep() const override;
 
  protected:

@@ -39,8 +39,9 @@ std::string errorOf(std::function<void()> const& run) {
   }
   return "no error";
 }
-std::string typeError(char const* name) {
-  return errorOf([&] { GenericIf::throwTypeException(name); });
+std::string typeError(std::string const& name, std::string const& expected, char const* given = "nothing") {
+  return errorOf(
+      [&] { throw Nyx::TypeException(name + ": " + expected + " expected, " + given + " given"); });
 }
 std::string badIndex(char const* name) {
   return errorOf([&] { GenericIf::throwBadIndexAttrException(name); });
@@ -115,13 +116,14 @@ TEST(ViewOfAValue, Compares) {
   auto equals = [&](View const& other) { return *view->attributeOp({0, Op::compare}, other)->as<bool>(); };
   EXPECT_TRUE(equals(value(DedoduvSerdesId(1, 2))));
   EXPECT_FALSE(equals(value(DedoduvSerdesId(2, 1))));
-  EXPECT_EQ(errorOf([&] { equals({}); }), typeError("nyxOpArg"));
-  EXPECT_EQ(errorOf([&] { equals(value(DedoduvPortId(1))); }), typeError("DedoduvPortId"));
+  EXPECT_EQ(errorOf([&] { equals({}); }), typeError("nyxOpArg", "DedoduvSerdesId"));
+  EXPECT_EQ(errorOf([&] { equals(value(DedoduvPortId(1))); }),
+            typeError("nyxOpArg", "DedoduvSerdesId", "DedoduvPortId"));
   // A derived value does not pass for its base.
   EXPECT_EQ(errorOf([&] {
               value(MmuQueueConfig())->attributeOp({0, Op::compare}, value(MmuEgressQueueConfig()));
             }),
-            typeError("MmuEgressQueueConfig"));
+            typeError("nyxOpArg", "MmuQueueConfig", "MmuEgressQueueConfig"));
 }
 
 TEST(ViewOfAValue, RefusesWhatItsTypeDoesNotOffer) {
@@ -130,18 +132,19 @@ TEST(ViewOfAValue, RefusesWhatItsTypeDoesNotOffer) {
                            {"txLane", Op::get, value(U8(0)), {}, badIndex("txLane")},
                            {"txLane", Op::set, {}, value(U8(1)), unsupported("txLane", 128)},
                            {"forceTap", Op::set, {}, value(U16(1)), unsupported("forceTap", 128)},
-                           {"preTap", Op::set, {}, {}, typeError("preTap")},
-                           {"preTap", Op::set, {}, value(U8(1)), typeError("U8")},
+                           {"preTap", Op::set, {}, {}, typeError("preTap", "U16")},
+                           {"preTap", Op::set, {}, value(U8(1)), typeError("preTap", "U16", "U8")},
                            {"preTap", Op::count, {}, {}, unsupported("preTap", 1)},
                            {"preTap", -1, {}, {}, unsupported("preTap", -1)},
                        });
   EXPECT_EQ(*view->as<DedoduvSerdesParameters>(), DedoduvSerdesParameters());
-  EXPECT_EQ(errorOf([&] { view->attributeOp({99}); }), unknown("DedoduvSerdesParameters"));
-  EXPECT_EQ(errorOf([&] { view->attributeId("lane"); }), unknown("lane"));
-  EXPECT_EQ(errorOf([&] { view->as<DedoduvSerdesId>(); }), typeError("DedoduvSerdesParameters"));
+  EXPECT_EQ(errorOf([&] { view->attributeOp({99}); }), unknown("DedoduvSerdesParameters::99"));
+  EXPECT_EQ(errorOf([&] { view->attributeId("lane"); }), unknown("DedoduvSerdesParameters::lane"));
+  EXPECT_EQ(errorOf([&] { view->as<DedoduvSerdesId>(); }),
+            typeError("a view", "DedoduvSerdesId", "DedoduvSerdesParameters"));
   for (NyxType const* type : {&Nyx::PtrInterface::nyxType, &Nyx::Entity::nyxType})
     EXPECT_EQ(errorOf([&] { type->genericIf_(nullptr, true)->voidPtrIs(nullptr); }),
-              typeError(type->longName));
+              typeError("a view", "a type", type->longName));
 }
 
 TEST(ViewOfAnEnumerator, AnswersEverythingWithItself) {
@@ -152,11 +155,11 @@ TEST(ViewOfAnEnumerator, AnswersEverythingWithItself) {
     EXPECT_EQ(*answer->as<DedoduvPortMode>(), portModeHg25G);
     EXPECT_FALSE(answer->isConst());
   }
-  EXPECT_EQ(errorOf([&] { view->attributeOp({0, Op::compare}, view); }), unknown("DedoduvPortMode"));
-  EXPECT_EQ(errorOf([&] { view->attributeId("portModeHg25G"); }), unknown("portModeHg25G"));
+  EXPECT_EQ(errorOf([&] { view->attributeOp({0, Op::compare}, view); }), unknown("DedoduvPortMode::0"));
+  EXPECT_EQ(errorOf([&] { view->attributeId("portModeHg25G"); }), unknown("DedoduvPortMode::portModeHg25G"));
   // One that a class declares.
   View const pin = new Inventory::Bcm84740Phy::QsfpPin_GenericIf_(Inventory::Bcm84740Phy::gpio0, false);
-  EXPECT_EQ(errorOf([&] { pin->attributeOp({2}); }), unknown("QsfpPin"));
+  EXPECT_EQ(errorOf([&] { pin->attributeOp({2}); }), unknown("QsfpPin::2"));
 }
 
 TEST(TypeObject, MakesValues) {
@@ -164,11 +167,12 @@ TEST(TypeObject, MakesValues) {
   auto listed = [&](GenericIf::List const& list) { return type.genericIf(new List(list), true)->strRep(); };
   EXPECT_EQ(listed({}), valueToStrep(DedoduvSerdesId()));
   EXPECT_EQ(listed({value(U8(3)), value(U8(1))}), valueToStrep(DedoduvSerdesId(3, 1)));
-  EXPECT_EQ(errorOf([&] { listed({value(U8(3))}); }), typeError("laneId"));
-  EXPECT_EQ(errorOf([&] { listed({nullptr, value(U8(1))}); }), typeError("warpCoreId"));
-  EXPECT_EQ(errorOf([&] { listed({value(U8(3)), value(U16(1))}); }), typeError("U16"));
+  EXPECT_EQ(errorOf([&] { listed({value(U8(3))}); }), typeError("laneId", "U8"));
+  EXPECT_EQ(errorOf([&] { listed({nullptr, value(U8(1))}); }), typeError("warpCoreId", "U8"));
+  EXPECT_EQ(errorOf([&] { listed({value(U8(3)), value(U16(1))}); }), typeError("laneId", "U8", "U16"));
   EXPECT_EQ(errorOf([&] { listed({value(U8(3)), value(U8(1)), value(U8(1))}); }), surplus("DedoduvSerdesId"));
-  EXPECT_EQ(errorOf([&] { type.genericIf(value(U8(3)).get(), false); }), typeError("Nyx::GenericIf::List_"));
+  EXPECT_EQ(errorOf([&] { type.genericIf(value(U8(3)).get(), false); }),
+            typeError("DedoduvSerdesId", "Nyx::GenericIf::List_", "U8"));
 
   DedoduvSerdesId const id(5, 2);
   EXPECT_EQ(type.genericIf(&id, true)->strRep(), valueToStrep(id));
@@ -190,69 +194,89 @@ TEST(ViewOfAnEntity, RefusesWhatItsAttributesDoNotOffer) {
       {
           {"unit", Op::get, one, {}, badIndex("unit")},
           {"unit", Op::remove, one, {}, badIndex("unit")},
-          {"unit", Op::set, {}, {}, typeError("unit")},
-          {"unit", Op::set, {}, one, typeError("U8")},
+          {"unit", Op::set, {}, {}, typeError("unit", "U16")},
+          {"unit", Op::set, {}, one, typeError("unit", "U16", "U8")},
           {"unit", Op::remove, {}, {}, unsupported("unit", 129)},
-          {"reset", Op::set, {}, entity(chip), typeError("DedoduvConfig")},
+          {"reset", Op::set, {}, entity(chip), typeError("reset", "Gpo", "DedoduvConfig")},
           {"name", Op::set, {}, name, unsupported("name", 128)},
 
           {"ham", Op::get, one, {}, badIndex("ham")},
           {"ham", Op::count, {}, {}, unsupported("ham", 1)},
-          {"ham", Op::set, {}, {}, typeError("Nyx::GenericIf::List_")},
-          {"ham", Op::set, {}, new List, typeError("name")},
+          {"ham", Op::set, {}, {}, typeError("ham", "Nyx::GenericIf::List_")},
+          {"ham", Op::set, {}, new List, typeError("name", "Name")},
 
-          {"dedoduvPortConfig", Op::get, {}, {}, typeError("portId")},
-          {"dedoduvPortConfig", Op::contains, one, {}, typeError("U8")},
-          {"dedoduvPortConfig", Op::remove, {}, {}, typeError("portId")},
+          {"dedoduvPortConfig", Op::get, {}, {}, typeError("dedoduvPortConfig[portId]", "DedoduvPortId")},
+          {"dedoduvPortConfig",
+           Op::contains,
+           one,
+           {},
+           typeError("dedoduvPortConfig[portId]", "DedoduvPortId", "U8")},
+          {"dedoduvPortConfig", Op::remove, {}, {}, typeError("dedoduvPortConfig[portId]", "DedoduvPortId")},
           {"dedoduvPortConfig", 4, {}, {}, unsupported("dedoduvPortConfig", 4)},
           {"dedoduvPortConfig", Op::set, port, new List({port, one}), badIndex("dedoduvPortConfig")},
-          {"dedoduvPortConfig", Op::set, {}, port, typeError("Nyx::GenericIf::List_")},
-          {"dedoduvPortConfig", Op::set, {}, new List({port}), typeError("warpCore")},
-          {"dedoduvPortConfig", Op::set, {}, new List({port, nullptr}), typeError("warpCore")},
-          {"dedoduvPortConfig", Op::set, {}, new List({port, port}), typeError("DedoduvPortId")},
+          {"dedoduvPortConfig",
+           Op::set,
+           {},
+           port,
+           typeError("dedoduvPortConfig", "Nyx::GenericIf::List_", "DedoduvPortId")},
+          {"dedoduvPortConfig", Op::set, {}, new List({port}), typeError("warpCore", "U8")},
+          {"dedoduvPortConfig", Op::set, {}, new List({port, nullptr}), typeError("warpCore", "U8")},
+          {"dedoduvPortConfig",
+           Op::set,
+           {},
+           new List({port, port}),
+           typeError("warpCore", "U8", "DedoduvPortId")},
           {"dedoduvPortConfig", Op::set, {}, new List({port, one, one}), surplus("dedoduvPortConfig")},
-          {"dedoduvPortLedConfig", Op::get, {}, {}, typeError("name")},
-          {"serdesSignalParamsMap", Op::get, {}, {}, typeError("serdesSignalParamsMap_MinLen")},
+          {"dedoduvPortLedConfig", Op::get, {}, {}, typeError("dedoduvPortLedConfig[name]", "Name")},
+          {"serdesSignalParamsMap",
+           Op::get,
+           {},
+           {},
+           typeError("serdesSignalParamsMap[serdesSignalParamsMap_MinLen]", "Meters")},
           {"dedoduvTempSensorConfig",
            Op::set,
            {},
            new List({value(Hardware::SensorId(1))}),
-           typeError("tempSensorEnvConfig")},
+           typeError("tempSensorEnvConfig", "TempSensorConfig")},
       });
   EXPECT_EQ(chip->version(), version);
   EXPECT_EQ(chip->accesses(), 0u);
-  EXPECT_EQ(errorOf([&] { entity(chip)->attributeOp({999}); }), unknown("DedoduvConfig"));
-  EXPECT_EQ(errorOf([&] { entity(chip)->attributeId("color"); }), unknown("color"));
+  EXPECT_EQ(errorOf([&] { entity(chip)->attributeOp({999}); }), unknown("DedoduvConfig::999"));
+  EXPECT_EQ(errorOf([&] { entity(chip)->attributeId("color"); }), unknown("DedoduvConfig::color"));
 }
 
 TEST(ViewOfAnEntity, RefusesKeysAndElementsByTheSortOfCollection) {
   View const one = value(U8(1)), yes = value(true), lane = value(DedoduvSerdesId(1, 1));
   expectRefusals(entity(new DedoduvPortSerdes(portModeEt10G)),
                  {
-                     {"serdes", Op::get, {}, {}, typeError("nyx_index")},
-                     {"serdes", Op::set, {}, yes, typeError("nyx_index")},
-                     {"serdes", Op::set, lane, {}, typeError("serdes")},
-                     {"serdes", Op::set, lane, lane, typeError("DedoduvSerdesId")},
+                     {"serdes", Op::get, {}, {}, typeError("serdes[nyx_index]", "DedoduvSerdesId")},
+                     {"serdes", Op::set, {}, yes, typeError("serdes[nyx_index]", "DedoduvSerdesId")},
+                     {"serdes", Op::set, lane, {}, typeError("serdes", "bool")},
+                     {"serdes", Op::set, lane, lane, typeError("serdes", "bool", "DedoduvSerdesId")},
                      {"portMode", Op::set, {}, value(portModeEt20G), unsupported("portMode", 128)},
                  });
   expectRefusals(
       entity(new DedoduvQueueConfig("q")),
       {
-          {"unicastQConfig", Op::get, {}, {}, typeError("qid")},
+          {"unicastQConfig", Op::get, {}, {}, typeError("unicastQConfig[qid]", "U8")},
           {"unicastQConfig", Op::set, one, value(MmuEgressQueueConfig(1)), badIndex("unicastQConfig")},
-          {"unicastQConfig", Op::set, {}, {}, typeError("unicastQConfig")},
+          {"unicastQConfig", Op::set, {}, {}, typeError("unicastQConfig", "MmuEgressQueueConfig")},
       });
   expectRefusals(entity(new MmuIngressWatermarkStatus("Et1", Lumo::IntfId("Et1"))),
                  {
-                     {"headroomCells", Op::get, {}, {}, typeError("nyxIndex1")},
-                     {"headroomCells", Op::set, one, {}, typeError("headroomCells")},
+                     {"headroomCells", Op::get, {}, {}, typeError("headroomCells[nyxIndex1]", "U8")},
+                     {"headroomCells", Op::set, one, {}, typeError("headroomCells", "U16")},
                  });
   expectRefusals(
       entity(new DedoduvPortConfig(DedoduvPortId(1), 2)),
       {
-          {"portSerdes", Op::remove, {}, {}, typeError("portSerdes_PortMode")},
-          {"tomahawkTuning", Op::get, {}, {}, typeError("tomahawkTuning_TuningMode")},
-          {"phyConfig", Op::get, {}, {}, typeError("lane")},
+          {"portSerdes", Op::remove, {}, {}, typeError("portSerdes[portSerdes_PortMode]", "DedoduvPortMode")},
+          {"tomahawkTuning",
+           Op::get,
+           {},
+           {},
+           typeError("tomahawkTuning[tomahawkTuning_TuningMode]", "SerdesTuningMode")},
+          {"phyConfig", Op::get, {}, {}, typeError("phyConfig[lane]", "U8")},
           {"phyConfig", Op::set, one, {}, badIndex("phyConfig")},
           {"phyConfig", Op::set, {}, {}, errorOf([] {
              Nyx::Ptr<DedoduvPortConfig>(new DedoduvPortConfig(DedoduvPortId(1), 2))->phyConfigIs(nullptr);
@@ -346,7 +370,7 @@ TEST(ViewOfAnEntity, ReachesWhatHasNoStorage) {
   attribute(port, "modId", Op::set, {}, value(U16(9)));
   EXPECT_EQ(port->as<DedoduvFabricPortConfig>()->unit(), 9);
   EXPECT_EQ(*attribute(port, "modId")->as<U16>(), 9);
-  EXPECT_EQ(errorOf([&] { attribute(port, "modId", Op::set); }), typeError("modId"));
+  EXPECT_EQ(errorOf([&] { attribute(port, "modId", Op::set); }), typeError("modId", "U16"));
 
   // A field of a value changes in place, and nobody is told.
   View const mmu = entity(new DedoduvMmuHwConfig("mmu"));
@@ -404,12 +428,13 @@ TEST(ViewOfAnEntity, PassesForItsBases) {
   EXPECT_EQ(*attribute(view, "txLane")->as<U8>(), 1);
   EXPECT_EQ(view->as<SerdesParametersModed>(), tuning.get());
   EXPECT_EQ(view->as<Nyx::PtrInterface>(), tuning.get());
-  EXPECT_EQ(errorOf([&] { view->as<DedoduvPortSerdes>(); }), typeError("TomahawkSerdesParametersModed"));
+  EXPECT_EQ(errorOf([&] { view->as<DedoduvPortSerdes>(); }),
+            typeError("a view", "DedoduvPortSerdes", "TomahawkSerdesParametersModed"));
 
   // Seen as its base, it has no more than that.
   View const base = SerdesParametersModed::_fwkType()->genericIf_(tuning.get(), false);
   EXPECT_EQ(*attribute(base, "txLane")->as<U8>(), 1);
-  EXPECT_EQ(errorOf([&] { base->attributeOp({391}); }), unknown("SerdesParametersModed"));
+  EXPECT_EQ(errorOf([&] { base->attributeOp({391}); }), unknown("SerdesParametersModed::391"));
 }
 
 TEST(ViewOfNothing, RefusesEveryAttribute) {
@@ -418,7 +443,8 @@ TEST(ViewOfNothing, RefusesEveryAttribute) {
   EXPECT_EQ(view->as<Config>(), nullptr);
   EXPECT_EQ(view->strRep(), "None");
   for (Nyx::AttributeId id : {258u, 999u})
-    EXPECT_EQ(errorOf([&] { view->attributeOp({id}); }), typeError("Config"));
+    EXPECT_EQ(errorOf([&] { view->attributeOp({id}); }),
+              errorOf([] { GenericIf::throwTypeException("Config"); }));
   // It still clears a reference.
   Ptr<DedoduvConfig> const other = new DedoduvConfig("other");
   other->resetIs(new Fru::Gpo("gpo"));
@@ -437,12 +463,12 @@ TEST(TypeObject, MakesEntities) {
   EXPECT_EQ(errorOf([&] {
               type.genericIf(new List({mode, lane, lane, yes}), false);
             }),
-            typeError("rxPolarity"));
+            typeError("rxPolarity", "bool"));
   EXPECT_EQ(errorOf([&] {
               type.genericIf(new List({mode, lane, lane, yes, yes, yes}), false);
             }),
             surplus("SerdesParametersModed"));
-  EXPECT_EQ(errorOf([&] { type.genericIf(new List, false); }), typeError("tuningMode"));
+  EXPECT_EQ(errorOf([&] { type.genericIf(new List, false); }), typeError("tuningMode", "SerdesTuningMode"));
   // Only their owners make these.
   EXPECT_THROW(DedoduvPortSerdes::_fwkType()->genericIf(new List({value(portModeEt10G)}), false),
                Nyx::OpNotSupportedException);
@@ -511,8 +537,9 @@ TEST(Iterator, GoesNowhereInAViewOfNothing) {
   EXPECT_FALSE(++at);
   EXPECT_EQ(keys(view->attributeIteratorConst(ports)), "");
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(ports, value(DedoduvPortId(1)))), "");
-  EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(ports, {}); }), typeError("portId"));
-  EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(999); }), unknown("DedoduvConfig"));
+  EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(ports, {}); }),
+            typeError("dedoduvPortConfig[portId]", "DedoduvPortId"));
+  EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(999); }), unknown("DedoduvConfig::999"));
 }
 
 TEST(Iterator, StandsOnExactlyTheKeyThatItIsGiven) {
@@ -524,7 +551,8 @@ TEST(Iterator, StandsOnExactlyTheKeyThatItIsGiven) {
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(4)))), "4 5 ");
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(0)))), "0 1 2 3 4 5 ");
   EXPECT_EQ(keys(view->attributeIteratorKeyConst(cells, value(U8(6)))), "");
-  EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(cells, {}); }), typeError("nyxIndex1"));
+  EXPECT_EQ(errorOf([&] { view->attributeIteratorKeyConst(cells, {}); }),
+            typeError("headroomCells[nyxIndex1]", "U8"));
   EXPECT_EQ(errorOf([&] { view->attributeIteratorConst(view->attributeId("intf")); }),
             unsupported("intf", 1));
 
@@ -571,10 +599,10 @@ TEST(ViewOfADebugCounter, CallsItsFunctions) {
   expectRefusals(view,
                  {
                      {"val", Op::set, {}, newVal, kConstError},
-                     {"mask", Op::get, {}, {}, typeError("Nyx::GenericIf::List_")},
+                     {"mask", Op::get, {}, {}, typeError("mask", "Nyx::GenericIf::List_")},
                      {"mask", Op::get, new List({newVal}), {}, surplus("mask")},
-                     {"increment", Op::get, new List, {}, typeError("newVal")},
-                     {"increment", Op::get, new List({newVal}), {}, typeError("snapshot")},
+                     {"increment", Op::get, new List, {}, typeError("newVal", "U64")},
+                     {"increment", Op::get, new List({newVal}), {}, typeError("snapshot", "IntfSnapshot")},
                      {"increment", Op::get, new List({newVal, reading, newVal}), {}, surplus("increment")},
                      {"increment", Op::count, {}, {}, unsupported("increment", 1)},
                  });
