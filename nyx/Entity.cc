@@ -2,6 +2,9 @@
 
 #include <alloca.h>
 
+#include <memory>
+#include <new>
+
 #include "nyx/FromPeer.h"
 
 namespace Nyx {
@@ -35,11 +38,10 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
 // and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
 // released without a call.
 //
-// The change has been made, so nobody may miss it for want of memory: the snapshot stands on the stack. Each
-// change comes by here, so this is inlined, which alloca() would keep the compiler from doing.
+// Each change comes by here, so this is inlined.
 template <class Call>
-[[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
-  auto** const all = static_cast<NotifieeConst**>(alloca(registered_ * sizeof first));
+[[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call,
+                                                       NotifieeConst** all) {
   NotifieeConst** end = all;
   for (NotifieeConst* r = first; r; r = r->next_)
     if (r->isListening() && r->references()) {  // not in its constructor or destructor
@@ -63,6 +65,17 @@ template <class Call>
     }
     reactor.referencesDec();
   }
+}
+
+// The change has been made, so nobody may miss it for want of memory: the snapshot stands on the stack,
+// unless it is large and there is memory for it.
+template <class Call>
+[[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
+  if (registered_ > 1000) [[unlikely]] {
+    std::unique_ptr<NotifieeConst*[]> const all(new (std::nothrow) NotifieeConst*[registered_]);
+    if (all) return eachReactor(first, id, call, all.get());
+  }
+  eachReactor(first, id, call, static_cast<NotifieeConst**>(alloca(registered_ * sizeof first)));
 }
 
 template <class Call>

@@ -149,6 +149,8 @@ class Entity : public PtrInterface {
   void tellAll(AttributeId id, NyxType const& notifier, void const* key, Call callHook);
   template <class Call>
   void eachReactor(NotifieeConst* first, AttributeId id, Call call);
+  template <class Call>
+  void eachReactor(NotifieeConst* first, AttributeId id, Call call, NotifieeConst** all);
   NotifieeConst* tellStreamAdapter(AttributeId id, void const* key);
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;

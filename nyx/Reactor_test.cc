@@ -1,5 +1,6 @@
 // Reactors: whom they watch, when they are told, and what they may do meanwhile.
 #include <gmock/gmock.h>
+#include <pthread.h>
 
 #include <functional>
 
@@ -200,6 +201,22 @@ TEST_F(Dispatch, ReachesAnyNumberOfReactors) {
     reactors.push_back(add(names.emplace_back(std::to_string(i))));
     EXPECT_EQ(change(), names);
   }
+}
+
+TEST_F(Dispatch, NeedsNoMoreStackForManyReactors) {
+  std::vector<Ptr<Actor>> reactors;
+  for (int i = 0; i < 20'000; ++i) reactors.push_back(add("reactor"));
+  pthread_attr_t smallStack;
+  pthread_attr_init(&smallStack);
+  pthread_attr_setstacksize(&smallStack, 128 * 1024);
+  auto const change = [](void* port) -> void* {
+    static_cast<DedoduvPortSerdes*>(port)->serdesIs(DedoduvSerdesId(), true);
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(pthread_create(&thread, &smallStack, change, port_.get()), 0);
+  pthread_join(thread, nullptr);
+  EXPECT_EQ(events_.size(), reactors.size());
 }
 
 TEST_F(Dispatch, ReachesThoseThatWereRegisteredWhenItBegan) {
