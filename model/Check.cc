@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "Cpp.h"
+#include "CppWords.h"
 #include "Expressions.h"
 #include "Names.h"
 
@@ -21,23 +22,6 @@ using Kind = Member::Kind;
 [[noreturn]] void fail(Type const& type, int line, std::string const& text) {
   throw ModelError(type.file->path, line, text);
 }
-
-// In alphabetical order.
-constexpr std::string_view cppWords[] = {
-    "alignas",     "alignof",  "and",        "and_eq",    "asm",       "auto",         "bitand",
-    "bitor",       "bool",     "break",      "case",      "catch",     "char",         "char16_t",
-    "char32_t",    "char8_t",  "class",      "co_await",  "co_return", "co_yield",     "compl",
-    "concept",     "const",    "const_cast", "consteval", "constexpr", "constinit",    "continue",
-    "decltype",    "default",  "delete",     "do",        "double",    "dynamic_cast", "else",
-    "enum",        "explicit", "export",     "extern",    "false",     "float",        "for",
-    "friend",      "goto",     "if",         "inline",    "int",       "long",         "mutable",
-    "namespace",   "new",      "noexcept",   "not",       "not_eq",    "nullptr",      "operator",
-    "or",          "or_eq",    "private",    "protected", "public",    "register",     "reinterpret_cast",
-    "requires",    "return",   "short",      "signed",    "sizeof",    "static",       "static_assert",
-    "static_cast", "struct",   "switch",     "template",  "this",      "thread_local", "throw",
-    "true",        "try",      "typedef",    "typeid",    "typename",  "union",        "unsigned",
-    "using",       "virtual",  "void",       "volatile",  "wchar_t",   "while",        "xor",
-    "xor_eq"};
 
 // A type behind its bases.
 std::vector<Type const*> lineage(Type const& type) {
@@ -156,6 +140,7 @@ class Checker {
     std::string const problem = "'" + type.name + "' is ", end = ", expected another name";
     if (!std::isupper(type.name[0]))
       fail(type, type.line, problem + "no name of a type, expected a capital letter first");
+    checkWord(type, type.line, type.name);
     if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
     if (type.enclosing && type.enclosing->name == type.name)
       fail(type, type.line, problem + "the name of its class" + end);
@@ -168,8 +153,10 @@ class Checker {
   }
 
   static void checkWord(Type const& type, int line, std::string const& name) {
-    if (std::binary_search(std::begin(cppWords), std::end(cppWords), name))
+    if (cppWords.find(' ' + name + ' ') != cppWords.npos)
       fail(type, line, "'" + name + "' is a word of C++, expected another name");
+    if (cppMacros.find(' ' + name + ' ') != cppMacros.npos)
+      fail(type, line, "'" + name + "' is a macro of the C++ library, expected another name");
   }
 
   void resolve(TypeName& name, Type const& user) const {

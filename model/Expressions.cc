@@ -76,12 +76,12 @@ bool fits(Operand const& operand, Type const& type) {
 }
 
 std::string whatFits(Type const& type) {
-  if (type.kind == Type::Kind::enumeration) return "one of its enumerators";
+  if (type.kind == Type::Kind::enumeration) return "an enumerator of " + type.name;
   if (unwrapped(type).name == "bool") return "true or false";
   if (unwrapped(type).name == "double") return "a number";
   if (unwrapped(type).isText()) return "a text in quotes";
   std::optional<Range> const range = numbersOf(type);
-  if (!range) return "one of its constants";
+  if (!range) return "a constant of " + type.name;
   std::ostringstream text;
   text << std::fixed << std::setprecision(0) << "a whole number from " << range->lowest << " to "
        << range->highest;
@@ -151,7 +151,7 @@ class ExpressionChecker {
   void checkConstant(Expression& value, Type const& type) {
     if (value.empty()) return;
     Operand& operand = value.front();
-    if (!resolveEnumerator(operand, type)) resolve(operand, type);
+    if (!resolveEnumerator(operand, type)) resolve(operand, type, whatFits(type));
     bool const isConstant =
         operand.kind != Operand::Kind::member ||
         (operand.path.size() == 1 && operand.path.front()->kind == Member::Kind::constant);
@@ -167,7 +167,7 @@ class ExpressionChecker {
 
   void checkFormula(Member& member) {
     for (Operand& operand : member.value) {
-      resolve(operand, *member.type);
+      resolve(operand, *member.type, whatCanBeNamed(*member.type));
       bool const isMember = operand.kind == Operand::Kind::member;
       if (!isMember && member.value.size() == 1 && member.type->kind != Type::Kind::wrapper)
         return checkFits(operand, *member.type);
@@ -186,7 +186,7 @@ class ExpressionChecker {
 
   void checkAlias(Member& alias) {
     Operand& target = alias.value.front();
-    resolve(target, *alias.type);
+    resolve(target, *alias.type, whatCanBeNamed(*alias.type));
     if (alias.value.size() > 1 || target.kind != Operand::Kind::member)
       fail(target.line, "'" + alias.name + "' stands for no member, expected the name of one");
     Member const& member = *target.path.back();
@@ -210,8 +210,8 @@ class ExpressionChecker {
   }
 
   // Finds what a name means: a member that stands above, or an enumerator or constant of the type expected
-  // here.
-  void resolve(Operand& operand, Type const& expected) {
+  // here. The error says what can stand here.
+  void resolve(Operand& operand, Type const& expected, std::string const& whatCanStand) {
     if (operand.kind != Operand::Kind::member) return;
     std::istringstream words(operand.text);
     std::string word;
@@ -219,7 +219,7 @@ class ExpressionChecker {
     Member const* member = memberAbove(word);
     if (!member && resolveEnumerator(operand, expected)) return;
     if (!member) member = constantOf(expected, word);
-    if (!member) fail(operand.line, "'" + word + "' is unknown here, expected " + whatCanBeNamed(expected));
+    if (!member) fail(operand.line, "'" + word + "' is unknown here, expected " + whatCanStand);
     operand.path.push_back(member);
     while (std::getline(words, word, '.')) {
       Type const& owner = *operand.path.back()->type;

@@ -64,8 +64,7 @@ class Lexer {
       return {Token::Kind::word, std::find_if_not(line.begin(), line.end(), isWordCharacter) - line.begin()};
     if (line[0] == '"') return {Token::Kind::text, textSize(line)};
     if (line.starts_with("::")) return {Token::Kind::symbol, 2};
-    if (std::string_view("{}()[],:=.@+-*").find(line[0]) != std::string_view::npos)
-      return {Token::Kind::symbol, 1};
+    if (std::ispunct(static_cast<unsigned char>(line[0]))) return {Token::Kind::symbol, 1};
     size_t size = 1;  // of the character in UTF-8
     while (size < line.size() && (line[size] & 0xc0) == 0x80) ++size;
     fail("unexpected '" + std::string(line.substr(0, size)) +
