@@ -32,7 +32,7 @@ class Entity : public PtrInterface {
   String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
   virtual bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
 
-  U32 version() const { return version_; }    // counts the changes
+  U32 version() const { return version_; }    // counts the changes, but not those of xInc and xDec
   U32 accesses() const { return accesses_; }  // counts the reads of attributes
 
   // ---- On attribute logs, each of which is named by its writing side
@@ -258,6 +258,7 @@ class ReactorConst : public Base::NotifieeConst {
   using Notifier = T;
   using Hierarchy =
       std::conditional_t<std::is_same_v<Base, Entity>, T, typename Base::NotifieeConst::Hierarchy>;
+  // Null too while the reactor watches an entity of another type with the same base.
   T const* notifier() const { return this->template notifierAs<T>(); }
 
   using Entity::NotifieeConst::notifierIs;
