@@ -62,6 +62,7 @@ class Entity : public PtrInterface {
   void isJustMadeIs(bool isJustMade) { isJustMade_ = isJustMade; }
 
   // Calls f with each owned entity, those of the base first, and with null for a single one that is missing.
+  // They have to stay until it returns.
   template <class F>
   void eachChild(F&& f) const {
     fwkType()->eachAttribute([&](NyxAttr const& a) {

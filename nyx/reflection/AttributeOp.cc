@@ -11,10 +11,11 @@ using OpId = GenericIf::AttributeOp::OpId;
 
 // What a view holds, as the functions of the tables take it. Null is no entity; a value must be given.
 Value valueIn(GenericIf const* given, NyxType const& type, char const* name) {
-  bool const isEntity = type.kind == TypeKind::entity;
-  if (given ? !given->shows(type) : !isEntity) GenericIf::throwTypeException(name, type.shortName(), given);
-  if (!isEntity) return {type, given->voidPtrIs(&type)};
-  Ptr<Entity> const entity = given ? static_cast<Entity*>(given->voidPtrIs(&type)) : nullptr;
+  if (type.kind != TypeKind::entity) {
+    if (!given) GenericIf::throwTypeException(name, type.shortName(), nullptr);
+    return {type, given->voidPtrIs(&type, name)};
+  }
+  Ptr<Entity> const entity = given ? static_cast<Entity*>(given->voidPtrIs(&type, name)) : nullptr;
   return {type, &entity};
 }
 
@@ -37,10 +38,10 @@ struct ListedArguments : Values {
   }
 };
 
-// The key that a view gives. An error names what keys the elements: "dedoduvPortConfig[portId]", or for boxed
-// ones "portSerdes[portSerdes_PortMode]".
+// The key that a view gives. When there is none, the error names what keys the elements:
+// "dedoduvPortConfig[portId]", or for boxed ones "portSerdes[portSerdes_PortMode]".
 void const* keyGiven(NyxAttr const& collection, GenericIf const* index) {
-  if (index && index->shows(*collection.keyType)) return index->voidPtrIs(collection.keyType);
+  if (index) return index->voidPtrIs(collection.keyType, collection.name);
   std::string name = "nyx_index";
   if (collection.kind == AttrKind::array) name = "nyxIndex1";
   if (collection.keyAttribute) name = collection.keyAttribute;
@@ -49,7 +50,7 @@ void const* keyGiven(NyxAttr const& collection, GenericIf const* index) {
     name = std::string(collection.name) + '_' + name;
   }
   GenericIf::throwTypeException(std::string(collection.name) + '[' + name + ']',
-                                collection.keyType->shortName(), index);
+                                collection.keyType->shortName(), nullptr);
 }
 
 // What an attribute holds; null when that is no entity.

@@ -54,13 +54,9 @@ String8 GenericIf::attributeString(AttributeId id) const {
   return attribute ? attribute->name : "unknown";
 }
 
-bool GenericIf::shows(NyxType const& type) const {
-  return type_.isObject() ? type_.isA(type) : &type_ == &type;
-}
-
-void* GenericIf::voidPtrIs(NyxType const* wanted) const {
-  if (!wanted || !shows(*wanted)) throwTypeException("a view", wanted ? wanted->shortName() : "a type", this);
-  return object();
+void GenericIf::checkBase(NyxType const* base, char const* purpose) const {
+  if (!base || !type_.isObject() || !type_.isA(*base))
+    throwTypeException(purpose, base ? base->shortName() : "a type", this);
 }
 
 void* GenericIf::validObject() const {
@@ -91,8 +87,9 @@ Ptr<GenericIf> GenericIfValue::operate(AttributeOp const& op, Ptr<GenericIf cons
     return type()->genericIf(object(), false);
   }
   if (op.id == 0 && op.op == AttributeOp::compare) {
-    if (!index || !index->shows(*type())) throwTypeException("nyxOpArg", type()->shortName(), index.get());
-    return new ValueView<bool>(type()->operations.equal(object(), index->voidPtrIs(type())), isConst);
+    if (!index) throwTypeException("nyxOpArg", type()->shortName(), nullptr);
+    void const* const other = index->voidPtrIs(type(), "nyxOpArg");
+    return new ValueView<bool>(type()->operations.equal(object(), other), isConst);
   }
   return GenericIf::operate(op, index, argument, isConst);
 }

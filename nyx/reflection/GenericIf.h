@@ -88,9 +88,12 @@ class GenericIf : public Entity::NotifieeConst {
 
   NyxType const* type() const { return &type_; }
   bool isConst() const { return isConst_; }
-  // What is viewed, as an object of that type. A type error when it is none. A value ends with its view.
-  void* voidPtrIs(NyxType const* type) const;
-  bool shows(NyxType const& type) const;  // or, for entities, one that derives from it
+  // What is viewed, as an object of that type. A type error when it is none, which says what it was given
+  // for. A value ends with its view.
+  void* voidPtrIs(NyxType const* type, char const* purpose = "a view") const {
+    if (type != &type_) checkBase(type, purpose);
+    return object();
+  }
   template <class T>
   T* as() const {
     return static_cast<T*>(voidPtrIs(&typeOf<T>()));
@@ -144,7 +147,8 @@ class GenericIf : public Entity::NotifieeConst {
                                  Ptr<GenericIf> const& argument, bool isConst) const;
 
  private:
-  void* validObject() const;  // a type error for a view of nothing
+  void checkBase(NyxType const* type, char const* purpose) const;  // an entity passes for one of its bases
+  void* validObject() const;                                       // a type error for a view of nothing
   NyxAttr const& attribute(AttributeId id) const;
   NyxAttr const& collection(AttributeId id) const;
   AttributeIteratorConst first(AttributeId id, bool isConst) const;

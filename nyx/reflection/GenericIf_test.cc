@@ -206,11 +206,7 @@ TEST(ViewOfAnEntity, RefusesWhatItsAttributesDoNotOffer) {
           {"ham", Op::set, {}, new List, typeError("name", "Name")},
 
           {"dedoduvPortConfig", Op::get, {}, {}, typeError("dedoduvPortConfig[portId]", "DedoduvPortId")},
-          {"dedoduvPortConfig",
-           Op::contains,
-           one,
-           {},
-           typeError("dedoduvPortConfig[portId]", "DedoduvPortId", "U8")},
+          {"dedoduvPortConfig", Op::contains, one, {}, typeError("dedoduvPortConfig", "DedoduvPortId", "U8")},
           {"dedoduvPortConfig", Op::remove, {}, {}, typeError("dedoduvPortConfig[portId]", "DedoduvPortId")},
           {"dedoduvPortConfig", 4, {}, {}, unsupported("dedoduvPortConfig", 4)},
           {"dedoduvPortConfig", Op::set, port, new List({port, one}), badIndex("dedoduvPortConfig")},
