@@ -169,7 +169,12 @@ Ptr<T> addChild(E& parent, Map<K, Owned<T>, isHashed>& children, AttributeId id,
   checkKey(key);
   Ptr<T> child = construct<T>(key, arguments...);
   giveParent(*child, parent, id);
-  children.insert(key, child);
+  try {
+    children.insert(key, child);
+  } catch (...) {  // one that comes back is held elsewhere too
+    orphan(*child);
+    throw;
+  }
   return child;
 }
 

@@ -13,8 +13,9 @@ class AdapterTable {
   StreamAdapter* find(U64 id) const { return slots_[place(id)].adapter.get(); }
   // The id has no adapter yet.
   void insert(U64 id, Ptr<StreamAdapter> adapter) {
-    if (4 * ++count_ > 3 * slots_.size()) grow();
+    if (4 * (count_ + 1) > 3 * slots_.size()) grow();
     slots_[place(id)] = {id, std::move(adapter)};
+    ++count_;
   }
   void erase(U64 id) {
     std::size_t at = place(id);

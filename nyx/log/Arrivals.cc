@@ -45,7 +45,7 @@ void Arrivals::setAside(Arrival& copy) {
 
 Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told) {
   Ptr<Entity> replaced;
-  auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type, *writer_));
+  auto const [first, last] = copies_.equal_range(told.identity(log.peerName(), type));
   int tries = 100;  // a peer may have left any number that only their references tell apart
   for (auto at = first; at != last && at->second.isLeft && tries--; ++at) {
     Ptr<Entity> const copy = at->second.entity;
@@ -60,12 +60,13 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
 
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told) {
   Copies entered;
-  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType(), *writer_), copy);
-  forget(*copy);  // from where an earlier connection has left it
-  places_.emplace(copy.get(), place);
-  copies_.merge(entered);  // it has a place in both, or in neither
+  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType()), copy);
+  auto& known = places_.try_emplace(copy.get(), copies_.end()).first->second;
+  if (known != copies_.end()) copies_.erase(known);  // where an earlier connection has left it
+  known = place;
+  copies_.merge(entered);
   place->second.enter(log.brought_);
-  dir_.entityIs(copy);
+  dir_.entityIs(copy);  // one that it has no memory for is found by the next connection
 }
 
 void Arrivals::forget(Entity const& copy) {

@@ -6,7 +6,6 @@
 #include <unordered_map>
 
 #include "nyx/Dir.h"
-#include "nyx/NboAttrLog.h"
 #include "nyx/log/Ring.h"
 
 namespace Nyx {
@@ -50,8 +49,7 @@ class Arrivals final : public Dir::Witness {
   void remove(Ptr<Entity> const& copy);
 
   Dir& dir_;
-  Ptr<NboAttrLog::Out> const writer_ = new NboAttrLog::Out;  // of what tells copies apart
-  std::map<Name, AttrLog*> connections_;                     // of the peers that have names
+  std::map<Name, AttrLog*> connections_;  // of the peers that have names
   Copies copies_;
   std::unordered_map<Entity const*, Copies::iterator> places_;
 };

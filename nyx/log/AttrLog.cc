@@ -21,6 +21,11 @@ AttrLog::~AttrLog() {
   if (arrivals_) Arrivals::in(*arrivals_).disconnect(*this);
 }
 
+void AttrLog::fail(std::exception const& error) {
+  isBroken_ = true;
+  refuse(error);
+}
+
 void AttrLog::giveUp() {
   isBroken_ = true;
   adapters_.each([this](StreamAdapter& adapter) {
@@ -275,27 +280,36 @@ bool AttrLog::applyAll() {
   while (from.size() >= 4 && !isOver()) {
     std::size_t const size = load<U32>(from.data());
     if (size < kFrameSize - 4 || size > kLongestRecord) {
-      isBroken_ = true;
-      if (options_.onRefused) options_.onRefused(AttrLogRecordException("a stream that is not of records"));
+      fail(AttrLogRecordException("a stream that is not of records"));
       break;
     }
     if (from.size() - 4 < size) break;
     hasApplied = true;
     try {
       apply({from.data() + 4, size});
-      from.take(4 + size);
+    } catch (std::bad_alloc const& error) {  // half of it may have been done
+      fail(error);
     } catch (std::exception const& error) {
-      from.take(4 + size);
-      if (options_.onRefused) options_.onRefused(error);
-    } catch (...) {  // of onUnsent(), say
-      from.take(4 + size);
-      if (options_.onRefused) options_.onRefused(InternalException("an unknown exception"));
+      refuse(error);
+    } catch (...) {
+      refuse(InternalException("an unknown exception"));
     }
+    from.take(4 + size);
   }
   return hasApplied;
 }
 
-inline void AttrLog::apply(std::string_view record) {
+void AttrLog::refuse(std::exception const& error) {
+  try {
+    ReactorErrors const ofItsOwn(nullptr);
+    if (options_.onRefused) options_.onRefused(error);
+  } catch (...) {
+    if (!letOut_) letOut_ = std::current_exception();
+  }
+}
+
+// Each record comes by here, and its handler keeps the compiler from inlining this by itself.
+[[gnu::always_inline]] inline void AttrLog::apply(std::string_view record) {
   constexpr std::size_t kBody = MsgHeader::kSize + 1;
   if (U8(record[kBody - 1]) != kStart || U8(record.back()) != kEnd)
     throw AttrLogRecordException("a record without its tokens");
@@ -309,7 +323,13 @@ inline void AttrLog::apply(std::string_view record) {
     if (!adapter) return;  // the entity has gone while the record was under way
     current_ = adapter;
   }
-  if (current_->isOn_) current_->apply(header.attributeId, header.kind, in);
+  if (!current_->isOn_) return;
+  AttributeId attribute = header.attributeId;
+  try {
+    current_->apply(attribute, header.kind, in);
+  } catch (AttrLogRecordException const& error) {
+    current_->refuse(attribute, error);
+  }
 }
 
 void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
@@ -325,7 +345,11 @@ void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
   }
   if (!type || type->kind != TypeKind::entity || !type->make)
     throw AttrLogRecordException("an entity of an unknown type:" + names);
-  arrive(*type, in);
+  try {
+    arrive(*type, in);
+  } catch (AttrLogRecordException const& error) {
+    throw AttrLogRecordException(type->fullName() + ": " + error.what());
+  }
 }
 
 // An entity that is there already goes on: the same one, which comes back, or what an earlier connection has

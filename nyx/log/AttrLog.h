@@ -35,10 +35,11 @@ class AttrLog : public PtrInterface {
     // anything else that a mutator does not take. An authority judges the values and references that it
     // answers in the same way. Passed over without a word is what a newer peer tells of attributes that are
     // unknown here, and what is about entities that have gone. Unknown enumerators are counted, and refused
-    // only within a value, a removal or the arguments of a root.
+    // only within a value, a removal or the arguments of a root. A record that the memory does not suffice
+    // for may be half applied: it ends the connection, and the next one mends that.
     std::function<void(std::exception const&)> onRefused{};
-    // Told of a change that will not reach the peer: it is too long, there is no memory to note it, or the
-    // entity is read-only here. For a root that cannot arrive at all the id is 0.
+    // Told of a change that will not reach the peer: it is too long, or the entity is read-only here. For a
+    // root that cannot arrive at all the id is 0.
     std::function<void(Entity const&, AttributeId)> onUnsent{};
   };
 
@@ -58,14 +59,16 @@ class AttrLog : public PtrInterface {
   // For new logs: what an end knows of one peer fits no other. What an end has said before it goes arrives.
   static void connect(ValidPtr<AttrLog> const& a, ValidPtr<AttrLog> const& b);
   // Applies what has come and sends what waits. False when there was nothing to do. In the end it throws the
-  // first error that reactors have let out. It may also throw std::bad_alloc; the next call goes on.
+  // first error that reactors or Options::onRefused have let out. It may also throw std::bad_alloc; the next
+  // call goes on.
   bool run();
 
   // ---- Two processes
 
   // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended,
   // and all that the peer has said before is applied. From then on it is false whatever the descriptor. Call
-  // it again when there is more to read, and while hasOutput() as soon as the descriptor takes more.
+  // it again when it has thrown, when there is more to read, and while hasOutput() as soon as the descriptor
+  // takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
   bool hasOutput() const { return !isBroken_ && (output().size() || isBehind()); }
@@ -84,8 +87,8 @@ class AttrLog : public PtrInterface {
   }
   Name const& peerName() const { return options_.peerName; }
   // The connection is over: pump() has said so, or the peer has sent something that cannot be divided into
-  // records, or has connected again under its name. Nothing more is applied or sent, so the next connection
-  // takes a new log.
+  // records or that the memory does not suffice for, or has connected again under its name. Nothing more is
+  // applied or sent, so the next connection takes a new log.
   bool isBroken() const { return isBroken_; }
   U32 unknownEnums() const { return unknownEnums_; }  // received numbers that are no enumerators
 
@@ -153,6 +156,8 @@ class AttrLog : public PtrInterface {
   void release(StreamAdapter& adapter);
   // The peer has connected again, on another log: it is not heard on this one any more.
   void giveUp();
+  // The connection ends, and its owner is told why.
+  void fail(std::exception const& error);
 
   // References that the peer has to be told of again are marked as soon as there is memory for it.
   void untell(Ring<StreamAdapter::Reference>& references);
@@ -181,6 +186,7 @@ class AttrLog : public PtrInterface {
 
   bool applyAll();
   void apply(std::string_view record);
+  void refuse(std::exception const& error);
   void applyRoot(U64 entityId, AttributeId id, NboAttrLog::In& in);
   void arrive(NyxType const& type, NboAttrLog::In& in);
   Ptr<Entity> returning(U64 id, NyxType const& type, ToldArguments& told);
@@ -201,7 +207,7 @@ class AttrLog : public PtrInterface {
   Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
   std::set<U64> claimed_;                  // ids of entities: so have all that lead to them
   Turns turns_{*this};
-  std::exception_ptr letOut_;  // the first error that reactors have let out
+  std::exception_ptr letOut_;  // the first error that reactors or onRefused have let out
   U32 unknownEnums_ = 0;
   bool isRunning_ = false;
   bool isBroken_ = false;

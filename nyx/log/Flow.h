@@ -106,7 +106,7 @@ class LazyFlowOut {
     }
     return *made_;
   }
-  // All of these attributes go.
+  // All of these attributes go. To say so takes no memory.
   void wholeIs(StreamedAttrs::Places const& attributes) {
     if (made_)
       made_->unsent |= attributes;

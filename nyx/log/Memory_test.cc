@@ -13,16 +13,16 @@
 #include "nyx/log/TreeTesting.h"
 #include "phy/HwPhyDiradu.h"
 
-static std::size_t mostBytes = -1;     // that can be had at once
 static std::size_t mostRequests = -1;  // that are granted from now on
+static std::size_t failures = -1;      // behind those
 static std::size_t held = 0;           // pieces of memory
 static std::size_t heldBytes = 0;
 
 // Not inlined, so that the compiler does not compare them with malloc().
 [[gnu::noinline]] void* operator new(std::size_t size) {
-  void* const memory = size <= mostBytes && mostRequests ? std::malloc(size) : nullptr;
+  bool const isGranted = mostRequests ? mostRequests-- : !failures || !failures--;
+  void* const memory = isGranted ? std::malloc(size) : nullptr;
   if (!memory) throw std::bad_alloc();
-  --mostRequests;
   ++held;
   heldBytes += malloc_usable_size(memory);
   return memory;
@@ -39,13 +39,15 @@ namespace {
 using namespace Hardware::Diradu;
 using Nyx::Ptr;
 
-// Whether so many requests are enough for something.
-bool suffice(std::size_t requests, std::function<void()> const& work) {
+// Whether so many requests are enough for something. Those behind them fail, or only the first of them.
+bool suffice(std::size_t requests, std::function<void()> const& work, std::size_t failing = -1) {
   mostRequests = requests;
+  failures = failing;
   try {
     work();
   } catch (std::bad_alloc const&) {
   }
+  failures = -1;
   return std::exchange(mostRequests, -1);
 }
 
@@ -94,26 +96,53 @@ TEST(Memory, IsGivenBackBehindLongRecords) {
   EXPECT_LT(heldBytes - before, 5u << 20);
 }
 
-// The log cannot grow any more, then nothing at all can be had. Either way nobody loses a change unheard.
-TEST(WithoutMemory, AChangeGoesLaterOrSomebodyIsTold) {
-  Nyx::AttributeId unsent = 0;
-  Nyx::Testing::TwoEnds ends({.onUnsent = [&](Nyx::Entity const&, Nyx::AttributeId id) { unsent = id; }});
-  Ptr<Config> const config = configFactory("sys");
-  ends.agent->join(config);
-  ends.drain();
-  Nyx::String const text = std::string(300000, 'x');
-
-  mostBytes = 1000;
-  config->fruNameIs(text);
-  mostBytes = -1;
-  EXPECT_EQ(unsent, 0u);
-  ends.drain();
-  EXPECT_EQ(ends.copyOf(config)->fruName(), text);
-
-  mostBytes = 0;
-  config->cardTypeIs(text);
-  mostBytes = -1;
-  EXPECT_EQ(unsent, 262u);
+// However little of it can be noted meanwhile.
+TEST(WithoutMemory, AChangeGoesLater) {
+  DedoduvPortId const port(1);
+  Units::Meters const meter(1);
+  struct {
+    char const* what;
+    std::function<void(DedoduvConfig&)> change;
+  } const cases[] = {
+      {"a text", [](DedoduvConfig& chip) { chip.hwRevIs("B1"); }},
+      {"a longer text than the log has room for",
+       [text = Nyx::String(std::string(300000, 'x'))](DedoduvConfig& chip) { chip.hwRevIs(text); }},
+      {"a number", [](DedoduvConfig& chip) { chip.unitIs(7); }},
+      {"an argument",
+       [&](DedoduvConfig& chip) {
+         chip.serdesConfig({0, 1})->preDriverCurrentIs(5);
+       }},
+      {"a new child", [](DedoduvConfig& chip) { chip.dedoduvPortConfigIs(DedoduvPortId(2), 0); }},
+      {"a child that goes", [&](DedoduvConfig& chip) { chip.dedoduvPortConfigDel(port); }},
+      {"another child in its place",
+       [&](DedoduvConfig& chip) {
+         chip.dedoduvPortConfigDel(port);
+         chip.dedoduvPortConfigIs(port, 0);
+       }},
+      {"another boxed child in its place",
+       [&](DedoduvConfig& chip) {
+         chip.serdesSignalParamsMapDel(meter);
+         chip.serdesSignalParamsMapIs(meter, Units::Meters(3), {});
+       }},
+  };
+  for (auto const& [what, change] : cases) {
+    bool wasEnough = false;
+    for (std::size_t requests = 0; !wasEnough; ++requests) {
+      SCOPED_TRACE(what + (" " + std::to_string(requests)));
+      Nyx::Testing::TwoEnds ends({.isDeferred = true,
+                                  .alwaysDefer = true,
+                                  .onUnsent = [](Nyx::Entity const&, Nyx::AttributeId) { FAIL(); }});
+      Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+      chip->dedoduvPortConfigIs(port, 0)->intfNameIs("Ethernet1");
+      chip->serdesSignalParamsMapIs(meter, Units::Meters(2), {});
+      chip->serdesConfigIs({0, 1}, 1, 0, false, false, 0, 0, 0, 0, 0, false, 0, 0, 0, 0);
+      ends.agent->join(chip);
+      ends.drain();
+      wasEnough = suffice(requests, [&, &change = change] { change(*chip); });
+      ends.drain();
+      EXPECT_EQ(mirroredText(ends.copyOf(chip)), mirroredText(chip));
+    }
+  }
 }
 
 TEST(WithoutMemory, AChangeReachesAnyNumberOfReactorsAndPeers) {
@@ -272,21 +301,101 @@ TEST(WithoutMemory, ALogEndsAllTheSame) {
   }
 }
 
-// A root that could not arrive harms none of those that come behind it.
-TEST(WithoutMemory, ARootDoesNotArrive) {
-  bool wasEnough = false;
-  for (std::size_t requests = 0; !wasEnough; ++requests) {
-    SCOPED_TRACE(requests);
-    Ptr<Fru::Gpo> const first = new Fru::Gpo("gpo");
-    std::vector<Ptr<Fru::Gpo>> next(20);
-    for (Ptr<Fru::Gpo>& gpo : next) gpo = new Fru::Gpo("gpo");
-    Nyx::Testing::TwoEnds ends;
-    ends.agent->join(first);
-    ends.agent->run();
-    wasEnough = suffice(requests, [&] { ends.driver->run(); });
-    for (Ptr<Fru::Gpo> const& gpo : next) ends.agent->join(gpo);
-    ends.drain();
-    for (Ptr<Fru::Gpo> const& gpo : next) EXPECT_TRUE(ends.copyOf(gpo));
+// An agent that connects to a driver again and again.
+struct Reconnecting {
+  Reconnecting() {
+    config->dedoduvConfigIs("chip")->dedoduvPortConfigIs(port, 0);
+    hamIs(1);
+    ledIs(1);
+    connect();
+    drain();
+  }
+  Ptr<DedoduvConfig> chip() const { return config->dedoduvConfig("chip"); }
+  Ptr<DedoduvConfig> copyOfChip() const { return arrivals->entity<Config>("sys")->dedoduvConfig("chip"); }
+  void hamIs(U32 offset) { chip()->hamIs("ham", offset, 0, "", "", "", {}, {}, false); }
+  void ledIs(U16 id) { roots[1] = new DedoduvPortLedConfig("led", DedoduvPortId(id), port, port); }
+  void connect() {
+    agent = driver = nullptr;
+    refusals = 0;
+    auto const onRefused = [this](std::exception const&) { ++refusals; };
+    agent = new Nyx::AttrLog({}, {.isAuthority = true, .onRefused = onRefused});
+    driver = new Nyx::AttrLog(arrivals, {.onRefused = onRefused});
+    Nyx::AttrLog::connect(agent, driver);
+  }
+  void drain() {
+    for (Ptr<Nyx::Entity> const& root : roots) agent->join(root);
+    Nyx::Testing::drain(agent, driver);
+  }
+  bool isOver() const { return agent->isBroken() || driver->isBroken(); }
+  bool isEqual(Ptr<Nyx::Entity> const& root) const {
+    return mirroredText(arrivals->entry(root->name())) == mirroredText(root);
+  }
+  bool isEqual() const {
+    return std::ranges::all_of(roots, [this](Ptr<Nyx::Entity> const& root) { return isEqual(root); });
+  }
+  bool isWhole(Ptr<Nyx::Entity> const& root) const {
+    Ptr<Nyx::Entity> const copy = arrivals->entry(root->name());
+    return copy && driver->isWhole(*copy);
+  }
+
+  DedoduvPortId const port{1};
+  Ptr<Config> const config = configFactory("sys");
+  std::vector<Ptr<Nyx::Entity>> roots{config, nullptr};
+  Ptr<Nyx::Dir> const arrivals = new Nyx::Dir;
+  Ptr<Nyx::AttrLog> agent, driver;
+  Ptr<DedoduvPortConfig> removed;  // by the driver, though it may not
+  int refusals = 0;
+};
+
+// The next one mends whatever has been half applied.
+TEST(WithoutMemory, AConnectionEnds) {
+  struct {
+    char const* name;
+    bool isNewConnection;
+    void (*change)(Reconnecting&);
+  } const cases[] = {
+      {"a new child", false, [](Reconnecting& r) { r.config->dedoduvConfigIs("new"); }},
+      {"another single child", false, [](Reconnecting& r) { r.hamIs(2); }},
+      {"a child that comes back", false,
+       [](Reconnecting& r) { r.removed = r.copyOfChip()->dedoduvPortConfigDel(r.port); }},
+      {"a text under a key", false,
+       [](Reconnecting& r) { r.config->dedoduvPortGroupDefaultIs("group", "value"); }},
+      {"new roots", false,
+       [](Reconnecting& r) {
+         for (char const* name : {"a", "b", "c", "d", "e", "f"}) r.roots.push_back(new Fru::Gpo(name));
+       }},
+      {"a root that has changed", true, [](Reconnecting& r) { r.config->fruNameIs("fru"); }},
+      {"a root that lacks a child", true, [](Reconnecting& r) { r.chip()->dedoduvPortConfigDel(r.port); }},
+      {"a root with other arguments", true, [](Reconnecting& r) { r.ledIs(2); }},
+  };
+  for (auto const& [name, isNewConnection, change] : cases) {
+    bool wasEnough = false;
+    for (std::size_t requests = 0; !wasEnough; ++requests) {
+      SCOPED_TRACE(name + (" " + std::to_string(requests)));
+      Reconnecting both;
+      change(both);
+      auto const work = [&, isNew = isNewConnection] {
+        if (isNew) both.connect();
+        both.drain();
+      };
+      wasEnough = suffice(requests, work, 1);
+      if (!both.driver) both.connect();
+      both.drain();
+      for (Ptr<Nyx::Entity> const& root : both.roots)
+        EXPECT_TRUE(!isNewConnection || !both.isWhole(root) || both.isEqual(root)) << root->name();
+      for (auto const [key, chip] : both.config->dedoduvConfig()) chip->hwRevIs("B1");
+      both.drain();
+      EXPECT_EQ(both.refusals, both.isOver());
+      EXPECT_NE(both.isEqual(), both.isOver());
+      EXPECT_EQ(both.driver->out().count(), both.removed ? 1u : 0u);  // nothing comes back to the agent
+      bool const hasParent = both.removed && both.removed->parent();
+      EXPECT_TRUE(!hasParent || both.removed == both.copyOfChip()->dedoduvPortConfig(both.port));
+
+      both.connect();
+      both.drain();
+      EXPECT_TRUE(both.isEqual());
+      EXPECT_EQ(both.arrivals->entities().size(), both.roots.size());
+    }
   }
 }
 

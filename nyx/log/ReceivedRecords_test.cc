@@ -86,7 +86,9 @@ TEST_F(Received, ATransferThatKeepsAChildWithAnUnsentChange) {
 }
 
 TEST_F(Received, WhatIsRefused) {
-  std::string const wrongType = "Entity is the wrong type", tooShort = "a record ends within an item";
+  std::string const wrongType = "Entity is the wrong type", tooShort = ": a record ends within an item",
+                    otherId = ": a new entity with the id of another",
+                    chips = "Hardware::Diradu::Config::dedoduvConfig of 'sys'";
   struct {
     char const* what;
     Record record;
@@ -99,13 +101,17 @@ TEST_F(Received, WhatIsRefused) {
       {"a null element", open(kPort, 391, item(U64(0))),
        "null _phyConfig parameter to mutator for Hardware::Diradu::DedoduvPortConfig::phyConfig not "
        "allowed\""},
-      {"a value that is cut", open(kConfig, 266, "half"), tooShort},
-      {"a text that is longer than its record", created(kConfig, 258, items(U32(9), "x")), tooShort},
-      {"a child without an id", created(kConfig, 258, item("chip2")), tooShort},
-      {"a child with the id of another", created(kConfig, 258, items("chip2", kPort)),
-       "a new entity with the id of another"},
-      {"a child with an id of this end", created(kConfig, 258, items("chip2", U64(101))),
-       "a new entity with the id of another"},
+      {"a value that is cut", open(kConfig, 266, "half"),
+       "Hardware::Diradu::Config::counterPollPeriod of 'sys'" + tooShort},
+      {"a text that is longer than its record", created(kConfig, 258, items(U32(9), "x")), chips + tooShort},
+      {"a child without an id", created(kConfig, 258, item("chip2")), chips + tooShort},
+      {"a child that lacks an argument", created(kChip, 267, items(U16(5), U64(20))),
+       "Hardware::Diradu::DedoduvConfig::dedoduvPortConfig of 'chip'" + tooShort},
+      {"a removal without a key", open(kConfig, -258, ""), chips + tooShort},
+      {"a child with the id of another", created(kConfig, 258, items("chip2", kPort)), chips + otherId},
+      {"a child with an id of this end", created(kConfig, 258, items("chip2", U64(101))), chips + otherId},
+      {"a root that lacks an argument", joined("Hardware::Phy::Wc40Config", items("x", U64(0), U64(20))),
+       "Hardware::Phy::Wc40Config" + tooShort},
       {"an unknown enumerator in a removal", open(kPort, -261, item(U32(99))), "DedoduvPortMode"},
       {"an unknown enumerator in a root's arguments",
        joined("Hardware::Diradu::DedoduvPortSerdes", items(U32(99), U64(20))), "DedoduvPortMode"},
@@ -114,7 +120,7 @@ TEST_F(Received, WhatIsRefused) {
       {"a root of a type that is no entity", joined("Hardware::Diradu::Counter", items("x", U64(20))),
        "an entity of an unknown type: Hardware::Diradu::Counter"},
       {"a root with the id of another", joined("Hardware::Diradu::Config", items("sys", kPort)),
-       "a new entity with the id of another"},
+       "Hardware::Diradu::Config" + otherId},
       {"the end of a root that is none", open(1, -0x88, item(kPort)), "no root has gone"},
       {"a record about nothing", sized(0, 259, item(true)), "an unknown record of the connection"},
       {"an unknown record of the connection", sized(1, 259, item(true)),
@@ -346,7 +352,7 @@ TEST_F(Received, Envelopes) {
   };
   for (auto const& [what, idsEnd, argumentsEnd] : lies) {
     Record const record = envelope(idsEnd, argumentsEnd, one, word + items(U16(7), U8(3), U64(24)));
-    EXPECT_NE(refusalOf(record), "") << what;
+    EXPECT_THAT(refusalOf(record), testing::StartsWith("Hardware::Diradu::DedoduvConfig::")) << what;
   }
 }
 
@@ -505,7 +511,7 @@ TEST_F(Received, TheEndOfATransferDeletesInWalkingOrder) {
   EXPECT_THAT(lanes, testing::ElementsAre("0", "2", "1", "3"));  // by the reversed bits of the hash
 }
 
-TEST_F(Received, WhoeverThrowsWhenARecordIsRefusedGetsItOnce) {
+TEST_F(Received, WhoeverThrowsWhenARecordIsRefusedGetsItOnceAllIsApplied) {
   int refusals = 0;
   log = new AttrLog(arrivals, {.onRefused = [&](std::exception const&) {
                       ++refusals;
@@ -513,10 +519,9 @@ TEST_F(Received, WhoeverThrowsWhenARecordIsRefusedGetsItOnce) {
                     }});
   log->received(bytesOf(sized(0, 259, item(true))) + bytesOf(joined("Fru::Gpo", items("next", U64(60)))));
   EXPECT_THROW(log->run(), std::runtime_error);
-  while (log->run()) {
-  }
-  EXPECT_EQ(refusals, 1);
   EXPECT_TRUE(arrivals->entity<Fru::Gpo>("next"));
+  EXPECT_FALSE(log->run());
+  EXPECT_EQ(refusals, 1);
 }
 
 // Each marker looks through the collection, and once more when it has deleted something.
@@ -657,21 +662,24 @@ TEST_F(Received, ChildrenThatAreThereAlready) {
     char const* what;
     Record first, again;
     bool isKept;
+    U32 changes;
   } const cases[] = {
-      {"the same", lane(1, 5, 20), lane(1, 5, 20), true},
-      {"known by another id", lane(1, 5, 20), lane(1, 5, 22), true},
-      {"with another changeable argument", lane(1, 5, 24), lane(1, 6, 24), true},
-      {"with another constant argument", lane(1, 5, 26), lane(2, 5, 28), false},
-      {"the same single one", ham(1, 30), ham(1, 30), true},
-      {"a single one known by another id", ham(1, 30), ham(1, 32), false},
-      {"a single one with another argument", ham(1, 34), ham(2, 36), false},
+      {"the same", lane(1, 5, 20), lane(1, 5, 20), true, 1},
+      {"known by another id", lane(1, 5, 20), lane(1, 5, 22), true, 1},
+      {"with another changeable argument", lane(1, 5, 24), lane(1, 6, 24), true, 1},
+      {"with another constant argument", lane(1, 5, 26), lane(2, 5, 28), false, 2},
+      {"the same single one", ham(1, 30), ham(1, 30), true, 1},
+      {"a single one known by another id", ham(1, 30), ham(1, 32), false, 3},
+      {"a single one with another argument", ham(1, 34), ham(2, 36), false, 2},
   };
-  for (auto const& [what, first, again, isKept] : cases) {
+  for (auto const& [what, first, again, isKept, changes] : cases) {
     U64 const id = load<U64>(again.body.data() + again.body.size() - 8) + 1;
     apply({first});
     Ptr<Entity> const present =
         first.attribute == 260 ? Ptr<Entity>(chip->ham()) : chip->serdesConfig({0, 1});
+    U32 const before = chip->version();
     apply({again});
+    EXPECT_EQ(chip->version() - before, changes) << what;
     EXPECT_EQ(log->entity(id) == present.get(), isKept) << what;
     ASSERT_TRUE(log->entity(id)) << what;
     EXPECT_EQ(log->entity(id)->parent(), chip.get()) << what;
@@ -846,6 +854,20 @@ TEST_F(Received, MarkersTakeNoLongerThanTheElementsThatTheyAreAbout) {
       EXPECT_LT(seconds(markers), 20 * forElements) << areChildren << kind;
     }
   }
+}
+
+TEST_F(Received, MalformedRecordsTakeNoLongerForALongName) {
+  auto const seconds = [&](std::size_t length) {
+    Ptr<AttrLog> const peer = new AttrLog(arrivals);
+    peer->received(bytesOf(joined("Hardware::Diradu::Config", items(std::string(length, 'x'), U64(20)))));
+    peer->run();
+    std::string records;
+    for (int i = 0; i < 2000; ++i) records += bytesOf(open(20, 266, ""));
+    peer->received(records);
+    return secondsOf([&] { peer->run(); });
+  };
+  double const forShort = seconds(1);
+  EXPECT_LT(seconds(1 << 20), 10 * forShort);
 }
 
 TEST_F(Received, RemovalsThatAreAnsweredTakeNoLongerForALargeTree) {

@@ -1,5 +1,6 @@
 // The receiving half: records of the peer are applied through the entity's own mutators.
 #include "nyx/FromPeer.h"
+#include "nyx/Text.h"
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 
@@ -75,7 +76,7 @@ void StreamAdapter::refuse() const {
                          " peerName: " + log_->options().peerName.str());
 }
 
-void StreamAdapter::apply(AttributeId id, U32 kind, In& in) {
+void StreamAdapter::apply(AttributeId& id, U32 kind, In& in) {
   if (log_->options().isAuthority && !isCopy_) return answer(id, kind, in);
   switch (Marker const marker = Marker(kind)) {
     case Marker::begin:
@@ -87,20 +88,27 @@ void StreamAdapter::apply(AttributeId id, U32 kind, In& in) {
       if (std::size_t const index = attributes_.index(id); index != StreamedAttrs::kNone) keep(index, in);
       return;
     default:
-      return handleAttrDeserialization(id, in);
+      return applyChange(id, in);
   }
 }
 
-void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
-  if (!isOn_) return;
+// A record about that attribute is malformed. The peer may send any number of them, and have given the entity
+// a very long name.
+void StreamAdapter::refuse(AttributeId id, AttrLogRecordException const& error) const {
+  constexpr std::size_t kMostOfName = 100;
+  Name const name = std::string_view(entity_->name()).substr(0, kMostOfName);
+  String8 const attribute = entity_->attributeString(S32(id) < 0 ? -id : id);
+  throw AttrLogRecordException(entity_->fwkType()->fullName() + "::" + attribute.str() + " of " +
+                               valueToStrep(name).str() + ": " + error.what());
+}
+
+void StreamAdapter::applyChange(AttributeId& id, In& in) {
   checkWritable();
   std::size_t const plain = attributes_.index(id);  // of most records
   if (plain != StreamedAttrs::kNone && attributes_[plain].isPlain) return applyValue(plain, in);
 
   if (id == NboAttrLog::kSyncMode) return applySyncMode(in.next<U32>());
-  char const* argumentsEnd = nullptr;
-  if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
-
+  char const* const argumentsEnd = openEnvelope(id, in);
   bool const isRemoval = S32(id) < 0;
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
   if (index == StreamedAttrs::kNone) return;  // of a newer peer
@@ -117,9 +125,11 @@ void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
     applyElement(index, in);
 }
 
-// An envelope offers the ids of several attributes; the first child attribute that the type has counts. What
-// follows the arguments of the child's constructor up to `argumentsEnd` is passed over.
-AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& argumentsEnd) {
+// An envelope offers the ids of several attributes; the first child attribute that the type has counts.
+// Returns where the arguments of the child's constructor end, if that is told: what is unknown here up to
+// there is passed over.
+char const* StreamAdapter::openEnvelope(AttributeId& id, In& in) {
+  if (id != NboAttrLog::kEnvelope && id != -NboAttrLog::kEnvelope) return nullptr;
   char const* const start = in.position();
   std::size_t const size = in.left();
   auto const index = [&](U16 offset) {
@@ -127,7 +137,8 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
     return start + offset;
   };
   char const* const idsEnd = index(in.next<U16>());
-  if (U16 const argumentsSize = in.next<U16>()) argumentsEnd = index(argumentsSize);
+  U16 const argumentsSize = in.next<U16>();
+  char const* const argumentsEnd = argumentsSize ? index(argumentsSize) : nullptr;
   while (in.position() < idsEnd) {
     AttributeId const candidate = in.next<U32>();
     std::size_t const known = attributes_.index(S32(candidate) < 0 ? -candidate : candidate);
@@ -137,24 +148,29 @@ AttributeId StreamAdapter::openEnvelope(AttributeId id, In& in, char const*& arg
   }
   in.skipTo(idsEnd);
   if (S32(id) > 0) in.next<U32>();
-  return id;
+  return argumentsEnd;
 }
 
 // Lets a mutator do what the peer has told.
 void StreamAdapter::change(Call mutator, void const* const* arguments, std::size_t index, void const* key) {
   Applying const applying(*this, index, key);
   mutator(entity_, arguments, nullptr);
-  if (flags_ & reactorActive) handleSpecially(index, key);  // it was so already, and nobody has been told
+  if (flags_ & reactorActive) received(index, key);  // it was so already, and nobody has been told
 }
 
-// The peer's word is the newer one. What reactors make of it is newer still, so this comes before they hear.
-void StreamAdapter::received(std::size_t index, void const* key) {
+// Notes what the entity has got from the peer. That is newer than what waits here. What reactors make of it
+// is newer still, so this comes before they hear.
+void StreamAdapter::received(std::size_t index, void const* key) try {
+  flags_ &= ~reactorActive;
+  if (attribute(index).ownsEntities()) bindChild(attribute(index), key);
   if (key) named(index, key);
   forgetReferences(index, key);
   if (!flowOut_) return;
   dropText(index, key);
   takeOwed(index, key);
   unmark(index, key);
+} catch (std::bad_alloc const&) {
+  throw HalfApplied();
 }
 
 // The end of a running transfer leaves the element, if it is there.
@@ -334,11 +350,11 @@ bool StreamAdapter::prepare(Entity& child, std::size_t index, void const* key, T
   bool const isReplaced = isNew && known && (isKnown ? !key : known->isCopy_);
   bool const fits = told.takeOver(child);
   if (!fits || isReplaced) {
+    if (fits && !key) entity_->nyxChanged();  // as for a single one that its mutator finds there
     if (fits || (key && (isReplaced || isUntold || !a.is(AttrTraits::boxed)))) remove(index, key);
     return true;
   }
-  bindChild(a, key);  // reactors may answer to its arguments already
-  received(index, key);
+  received(index, key);  // reactors may answer to its arguments already
   if (Ptr<StreamAdapter> const adapter = log_->adapter(child)) {
     if (isUntold) adapter->doThis();
     adapter->applyArguments(told);
@@ -506,13 +522,14 @@ void StreamAdapter::keep(std::size_t index, In& in) {
 void StreamAdapter::applySyncMode(U32 mode) {
   if (mode > synchronizing) throwRangeException("SyncMode");
   if (!isOfPeer() && !isCopy_) return;
-  syncMode_ = SyncMode(mode);
   for (std::size_t index = 0; index < attributes_.size() && isOn_; ++index) {
     NyxAttr const& a = attribute(index);
     if ((a.isCollection() && a.kind != AttrKind::array) || a.ownsEntities())
       handleAttrTransaction(a.id, mode == synchronizing ? Marker::begin : Marker::end);
   }
-  Ptr<Dir> const arrivals = isOn_ && mode == synchronized ? log_->arrivals_ : nullptr;
+  if (!isOn_) return;
+  syncMode_ = SyncMode(mode);  // not before, since a tree that is half done is not whole
+  Ptr<Dir> const arrivals = mode == synchronized ? log_->arrivals_ : nullptr;
   if (arrivals && arrivals->has(*entity_)) arrivals->nyxTell(0, &Dir::NotifieeConst::onWhole, entity_);
 }
 
@@ -520,9 +537,8 @@ void StreamAdapter::applySyncMode(U32 mode) {
 
 // This end alone decides about the entity. The peer gets what it has written about back as it is here, also
 // when the record is refused.
-void StreamAdapter::answer(AttributeId id, U32 kind, In& in) {
-  char const* argumentsEnd = nullptr;
-  if (id == NboAttrLog::kEnvelope || id == -NboAttrLog::kEnvelope) id = openEnvelope(id, in, argumentsEnd);
+void StreamAdapter::answer(AttributeId& id, U32 kind, In& in) {
+  char const* const argumentsEnd = openEnvelope(id, in);
   bool const isRemoval = S32(id) < 0;
   std::size_t const index = attributes_.index(isRemoval ? -id : id);
   Marker const marker = Marker(kind);

@@ -30,20 +30,16 @@ void StreamAdapter::nyxOnChange(AttributeId id, void const* key) {
   if (index == StreamedAttrs::kNone || !isOn_) return;
   NyxAttr const& a = attribute(index);
   if ((key || a.kind == AttrKind::child) && a.refersToEntities()) entity_->nyxAccessed();
-  if (flowIn_ && key) named(index, key);
-  if ((flags_ & special) != sendEnable)
-    handleSpecially(index, key);
-  else
-    write(index, key);
+  if ((flags_ & special) != sendEnable) return handleSpecially(index, key);
+  if (key) named(index, key);
+  write(index, key);
 }
 
 // A change that is not sent, or not just so.
 void StreamAdapter::handleSpecially(std::size_t index, void const* key) {
-  if ((flags_ & reactorActive) && isApplied(index, key)) {  // the change has come from the peer
-    flags_ &= ~reactorActive;
-    if (attribute(index).ownsEntities()) bindChild(attribute(index), key);
-    if (flowIn_ || flowOut_ || links_) received(index, key);
-  } else if ((flags_ & reactorActive) && applied_.index == StreamedAttrs::kNone) {
+  if ((flags_ & reactorActive) && isApplied(index, key)) return received(index, key);  // the peer has told it
+  if (key) named(index, key);
+  if ((flags_ & reactorActive) && applied_.index == StreamedAttrs::kNone) {
     // An application has set the flag, so that one change stays here.
     flags_ &= ~reactorActive;
     dropText(index, key);
@@ -68,11 +64,24 @@ void StreamAdapter::tell(AttributeId id, void const* key) {
   try {
     nyxOnChange(id, key);
   } catch (AttrLogRecordException const&) {
-    onNotificationException(id);
+    tellUnsent(id);
   }
 }
 
 void StreamAdapter::onNotificationException(AttributeId id) {
+  try {
+    throw;
+  } catch (HalfApplied const& error) {
+    log_->fail(error);
+  } catch (std::bad_alloc const&) {  // to note that all of the entity goes takes no memory
+    flowOut_.wholeIs(attributes_.all());
+    wantPass();
+  } catch (...) {
+    tellUnsent(id);
+  }
+}
+
+void StreamAdapter::tellUnsent(AttributeId id) {
   Ptr<AttrLog> const log(log_);  // who is told may hang up
   ReactorErrors const ofItsOwn(nullptr);
   if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
@@ -470,7 +479,7 @@ AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
     throw;
   }
   flags_ &= ~flowOutRunning;
-  for (AttributeId id : std::exchange(flowOut_->lost, {})) onNotificationException(id);
+  for (AttributeId id : std::exchange(flowOut_->lost, {})) tellUnsent(id);
   return next < attributes_.size() ? attribute(next).id : 0;
 }
 

@@ -71,7 +71,9 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   // ---- Receiving
 
   // Applies the record that `in` has the body of. An error leaves the entity as it was.
-  void handleAttrDeserialization(AttributeId id, NboAttrLog::In& in);
+  void handleAttrDeserialization(AttributeId id, NboAttrLog::In& in) {
+    if (isOn_) applyChange(id, in);
+  }
   void handleAttrTransaction(AttributeId id, NboAttrLog::Marker marker);
 
  protected:
@@ -98,14 +100,15 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
 
   // ---- Sending
   //
-  // This runs no code of the application, but for onNotificationException(), which tells Options::onUnsent,
-  // and AttrLog::continueFlowOut(), which leaves the entity alone.
+  // This runs no code of the application, but for tellUnsent(), which calls Options::onUnsent, and
+  // AttrLog::continueFlowOut(), which leaves the entity alone.
 
   void nyxOnChange(AttributeId id, void const* key) override;
   bool isApplied(std::size_t index, void const* key) const;
   void handleSpecially(std::size_t index, void const* key);
   void tell(AttributeId id, void const* key);
   void onNotificationException(AttributeId id) override;
+  void tellUnsent(AttributeId id);
 
   bool isSilent() const { return !isOn_ || (flags_ & silencing) != sendEnable; }
   bool isPassing() const { return flags_ & flowOutRunning; }
@@ -195,9 +198,14 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
     if (flags_ & (reactorActive | readOnlyProxy) || echo_) refuse();
   }
   void read(NyxType const& type, void* value, NboAttrLog::In& in);
-  void apply(AttributeId id, U32 kind, NboAttrLog::In& in);
-  AttributeId openEnvelope(AttributeId id, NboAttrLog::In& in, char const*& argumentsEnd);
+  // An envelope's id becomes that of the attribute which it is about.
+  void apply(AttributeId& id, U32 kind, NboAttrLog::In& in);
+  [[noreturn]] void refuse(AttributeId id, AttrLogRecordException const& error) const;
+  void applyChange(AttributeId& id, NboAttrLog::In& in);
+  char const* openEnvelope(AttributeId& id, NboAttrLog::In& in);
   void change(Call mutator, void const* const* arguments, std::size_t index, void const* key);
+  // The entity has what the peer has told, but there is no memory for what the log has to know of that.
+  struct HalfApplied : std::bad_alloc {};
   void received(std::size_t index, void const* key);
   void named(std::size_t index, void const* key);
 
@@ -224,7 +232,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void keep(std::size_t index, NboAttrLog::In& in);
   void applySyncMode(U32 mode);
 
-  void answer(AttributeId id, U32 kind, NboAttrLog::In& in);
+  void answer(AttributeId& id, U32 kind, NboAttrLog::In& in);
   std::optional<Value> judge(std::size_t index, NboAttrLog::In& in);
   void answerItem(std::size_t index, void const* key);
 

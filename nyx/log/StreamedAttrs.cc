@@ -49,7 +49,10 @@ StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
     if (a.notifies()) {
       result.indices_.resize(a.id - kFirstId + 1, U32(kNone));
       result.indices_.back() = U32(result.size());
-      if (result.size() < kMost) result.state_[result.size()] = !a.is(AttrTraits::argument);
+      if (result.size() < kMost) {
+        result.allPlaces_.set(result.size());
+        result.state_[result.size()] = !a.is(AttrTraits::argument);
+      }
       bool const mutesChildren = result.all_.emplace_back(a).mutesChildren;
       if (mutesChildren && a.isCollection()) result.mutedCollections_.push_back(result.size() - 1);
     }

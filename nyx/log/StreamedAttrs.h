@@ -35,6 +35,7 @@ class StreamedAttrs {
     std::size_t const at = id - kFirstId;
     return at < indices_.size() ? indices_[at] : kNone;
   }
+  Places const& all() const { return allPlaces_; }
   // All but constructor arguments, whose values travel with the creation.
   Places const& state() const { return state_; }
   // What is told of a new entity without a parent.
@@ -48,7 +49,7 @@ class StreamedAttrs {
  private:
   static constexpr AttributeId kFirstId = 258;
   std::vector<Streamed> all_;
-  Places state_;
+  Places allPlaces_, state_;
   std::vector<CreatorArgument> creation_;
   std::vector<NyxAttr const*> referenceArguments_;
   std::vector<std::size_t> mutedCollections_;

@@ -4,7 +4,9 @@
 
 namespace Nyx {
 
-std::string ToldArguments::identity(Name const& peer, NyxType const& type, NboAttrLog::Out& out) const {
+std::string ToldArguments::identity(Name const& peer, NyxType const& type) const {
+  Ptr<NboAttrLog::Out> const written = new NboAttrLog::Out;
+  NboAttrLog::Out& out = *written;
   out.nextHeaderIs({});
   out.put(peer);
   out.put(U64(reinterpret_cast<std::uintptr_t>(&type)));
@@ -15,9 +17,7 @@ std::string ToldArguments::identity(Name const& peer, NyxType const& type, NboAt
         a && !a->is(AttrTraits::changeable) && !a->refersToEntities())
       a->type.operations.write(a->type, values_[i].get(), out);
   out.end();
-  std::string const identity(out.records().data(), out.records().size());
-  out.records().take(identity.size());
-  return identity;
+  return {out.records().data(), out.records().size()};
 }
 
 // What has left its tree is told as null.

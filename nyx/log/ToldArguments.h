@@ -20,7 +20,7 @@ class ToldArguments {
   void const* first() const { return values_[0].get(); }
 
   // Tells the entities of a peer apart: by their names, or unnamed ones by their constant values.
-  std::string identity(Name const& peer, NyxType const& type, NboAttrLog::Out& writer) const;
+  std::string identity(Name const& peer, NyxType const& type) const;
 
   // Whether an entity has the same constant ones, so that it can stand for the one that is told of. Then it
   // also lets go of what has left its tree, since that is told as null.

@@ -46,7 +46,7 @@ bool Turns::sendRoot() {
       if (coming->isRoot_) coming->doThis();
     } catch (AttrLogRecordException const&) {  // it would never go out
       log_.detach(*coming->entity_);
-      coming->onNotificationException(0);
+      coming->tellUnsent(0);
       return true;
     }
   }
