@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <stdexcept>
 
 namespace ModelCompiler {
 namespace {

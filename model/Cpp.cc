@@ -1,5 +1,7 @@
 #include "Cpp.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -34,14 +35,14 @@ Model const& projectModel() {
   return model;
 }
 
-Type const& find(Model const& model, std::string const& name) {
+Type const& find(Model const& model, char const* name) {
   for (File const& file : model.files)
     for (auto const& type : file.types)
       if (type->qualifiedName == name) return *type;
   throw std::out_of_range(name);
 }
 
-Member const& find(Type const& type, std::string const& name) {
+Member const& find(Type const& type, char const* name) {
   for (Member const& member : type.members)
     if (member.name == name) return member;
   throw std::out_of_range(name);

@@ -1,6 +1,8 @@
 // What goes over the wire: the bytes of every kind of record, as a peer of any version reads them.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"
 #include "mmu/DiraduMmu.h"

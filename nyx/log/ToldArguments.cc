@@ -1,5 +1,7 @@
 #include "nyx/log/ToldArguments.h"
 
+#include <cstdint>
+
 #include "nyx/NboAttrLog.h"
 
 namespace Nyx {

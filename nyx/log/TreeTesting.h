@@ -2,6 +2,8 @@
 // a peer.
 #pragma once
 
+#include <cstdint>
+
 #include "nyx/Entity.h"
 #include "nyx/Text.h"
 

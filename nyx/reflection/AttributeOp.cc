@@ -1,5 +1,7 @@
 // The operations on attributes, one function for each sort of attribute, and what is made from lists of
 // arguments. Everything that is given is read before anything changes.
+#include <cctype>
+
 #include "nyx/Text.h"
 #include "nyx/reflection/GenericIf.h"
 

@@ -1,6 +1,7 @@
 // Reads and changes every attribute of every type, as a client does that knows none of them.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <deque>
 
 #include "nyx/Dir.h"

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <typeinfo>
 
 #include "hw/Torvane.h"
 #include "inventory/InvDiradu.h"

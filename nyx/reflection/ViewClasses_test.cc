@@ -1,6 +1,9 @@
 // The classes of views: which one the library makes, and what they refuse to compile.
 #include <gtest/gtest.h>
 
+#include <cstdint>
+#include <typeinfo>
+
 #include "mmu/DiraduMmu.h"
 #include "nyx/Nyx.h"
 #include "nyx/Reflection.h"

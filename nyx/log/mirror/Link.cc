@@ -1,5 +1,7 @@
 #include "nyx/log/mirror/Link.h"
 
+#include <cstdlib>
+
 namespace Nyx::Mirror {
 
 namespace {
