@@ -67,7 +67,7 @@ TEST_F(Compile, WritesOnlyWhatHasChanged) {
 TEST_F(Compile, WritesNothingForAWrongModel) {
   write("user.model", "// Cables.\n\nentity Cable {\n  attr width   // in metres\n}");
   // Had the program no error, a build would go on with the code of the last model.
-  EXPECT_NE(std::system(NYX_MODEL " --out out base.model user.model 2>errors"), 0);
+  EXPECT_NE(std::system("'" NYX_MODEL "' --out out base.model user.model 2>errors"), 0);
   EXPECT_EQ(read("errors"),
             "user.model:4: unexpected 'width', expected a type, such as U32, bool or String\n");
   EXPECT_THROW(compile({"base.model", "missing.model"}, "out"), std::runtime_error);

@@ -13,7 +13,8 @@ namespace Nyx {
 class GenericIfPtrInterface;
 class NyxType;
 
-struct VFPtrInterface {
+// One for the whole process, also when an application hides its symbols.
+struct [[gnu::visibility("default")]] VFPtrInterface {
   // While set, threads may share counted objects: their counts change with atomic instructions.
   static inline bool enableThreadSafePointers = false;
 };

@@ -17,7 +17,7 @@ class AttrLogRecordException : public Exception {
 
 template <class Number>
 Number networkOrder(Number bits) {
-  static_assert(std::endian::native == std::endian::little);
+  if constexpr (std::endian::native == std::endian::big) return bits;
   if constexpr (sizeof bits == 2) return __builtin_bswap16(bits);
   if constexpr (sizeof bits == 4) return __builtin_bswap32(bits);
   if constexpr (sizeof bits == 8) return __builtin_bswap64(bits);

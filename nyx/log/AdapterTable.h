@@ -46,7 +46,7 @@ class AdapterTable {
   std::size_t place(U64 id) const {
     constexpr U64 kGoldenRatio = 0x9e3779b97f4a7c15;
     U64 const group = (id >> 12) * secret_;
-    std::size_t at = (id * kGoldenRatio + (group ^ group >> 32) * secret_) >> shift_;
+    std::size_t at = std::size_t((id * kGoldenRatio + (group ^ group >> 32) * secret_) >> shift_);
     while (slots_[at].adapter && slots_[at].id != id) at = next(at);
     return at;
   }

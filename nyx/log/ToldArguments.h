@@ -17,7 +17,7 @@ class ToldArguments {
   }
 
   operator void const* const*() const { return values_; }
-  void const* first() const { return values_[0].get(); }
+  void const* first() const { return values_.begin()->get(); }
 
   // Tells the entities of a peer apart: by their names, or unnamed ones by their constant values.
   std::string identity(Name const& peer, NyxType const& type) const;

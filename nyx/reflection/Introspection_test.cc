@@ -103,7 +103,7 @@ TEST(Introspection, IsNotNeededToListTheTypesInTheLibrarysFile) {
 
   Dl_info library;
   ASSERT_TRUE(dladdr(kModules.data(), &library));
-  FILE* const listing = popen(("readelf -p .nyx.type " + std::string(library.dli_fname)).c_str(), "r");
+  FILE* const listing = popen(("readelf -p .nyx.type '" + std::string(library.dli_fname) + "'").c_str(), "r");
   Lines found;
   for (char line[256]; std::fgets(line, sizeof line, listing);)
     if (char const* name = std::strstr(line, "]  ")) found.push_back(name + 3);
