@@ -1,6 +1,6 @@
 // Gives libFuzzer the corpus of a target: it goes into the folders that are named on the command line.
 //
-//   cmake -G Ninja -S . -B build-fuzz -DDIRADU_FUZZ=ON -DCMAKE_CXX_COMPILER=clang++
+//   cmake -G Ninja -S . -B build-fuzz -DBUILD_TESTING=ON -DDIRADU_FUZZ=ON -DCMAKE_CXX_COMPILER=clang++
 //   cmake --build build-fuzz --target fuzz_records
 //   mkdir inputs && build-fuzz/fuzz_records -max_total_time=3600 inputs
 #include <filesystem>
