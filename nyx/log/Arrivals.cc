@@ -60,12 +60,11 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
 
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told) {
   Copies entered;
-  auto const place = entered.emplace(told.identity(log.peerName(), *copy->fwkType()), copy);
+  entered.emplace(told.identity(log.peerName(), *copy->fwkType()), copy);
   auto& known = places_.try_emplace(copy.get(), copies_.end()).first->second;
   if (known != copies_.end()) copies_.erase(known);  // where an earlier connection has left it
-  known = place;
-  copies_.merge(entered);
-  place->second.enter(log.brought_);
+  known = copies_.insert(entered.extract(entered.begin()));
+  known->second.enter(log.brought_);
   dir_.entityIs(copy);  // one that it has no memory for is found by the next connection
 }
 
