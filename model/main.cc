@@ -1,4 +1,5 @@
 // nyx-model: reads all model files and writes the C++ that they describe.
+#include <exception>
 #include <iostream>
 
 #include "Compile.h"

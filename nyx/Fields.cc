@@ -1,4 +1,6 @@
 // Text and log forms of the values of the model: enumerations, and what is made of fields.
+#include <exception>
+
 #include "nyx/Tables.h"
 
 namespace Nyx {

@@ -1,5 +1,7 @@
 #include "nyx/log/Arrivals.h"
 
+#include <iterator>
+
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
 

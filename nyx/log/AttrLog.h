@@ -5,6 +5,7 @@
 // run() and pump(), which the owner calls from its own event loop.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <set>
 

@@ -6,7 +6,10 @@
 
 #include <bit>
 #include <iomanip>
+#include <ostream>
 #include <string>
+#include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "nyx/Integers.h"

@@ -1,4 +1,6 @@
 // The sending half: what is written at once, what is marked, and the passes over what was marked.
+#include <iterator>
+
 #include "nyx/FromPeer.h"
 #include "nyx/log/AttrLog.h"
 
