@@ -1,7 +1,11 @@
 #include "nyx/Text.h"
 
 #include <cctype>
+#include <cerrno>
 #include <charconv>
+#include <clocale>
+#include <cmath>
+#include <cstdlib>
 
 namespace Nyx {
 
@@ -80,12 +84,19 @@ U64 TextReader::integer() {
   return isNegative ? -magnitude : magnitude;
 }
 
+// Like std::from_chars, which not every standard library has for these: hexadecimal digits belong to no
+// number, and its point is one in every locale.
 double TextReader::number() {
+  static locale_t const plain = newlocale(LC_ALL_MASK, "C", nullptr);
   skipBlanks();
-  double value = 0;
-  auto [behind, error] = std::from_chars(it_, end_, value);
-  if (error != std::errc()) refuse("a number");
-  it_ = behind;
+  std::string_view const rest(it_, end_ - it_);
+  std::string const text(rest.substr(0, rest.find_first_not_of("+-.0123456789AEFINTYaefinty")));
+  char* behind = nullptr;
+  errno = 0;
+  double const value = strtod_l(text.c_str(), &behind, plain);
+  bool const isTooLarge = errno == ERANGE && std::isinf(value);
+  if (behind == text.c_str() || startsWith('+') || isTooLarge) refuse("a number");
+  it_ += behind - text.c_str();
   return value;
 }
 

@@ -37,8 +37,12 @@ TEST(Text, PrintsBuiltinValuesAndReadsThemBack) {
   expectForms<U64>({{~0ull, "18446744073709551615"}, {1ull << 63, "9223372036854775808"}});
   expectForms<S64>({{std::numeric_limits<S64>::min(), "-9223372036854775808"}});
   double const infinity = std::numeric_limits<double>::infinity();
-  expectForms<double>(
-      {{0.1, "0.1"}, {-2.5e-300, "-2.5e-300"}, {40, "40"}, {infinity, "inf"}, {-infinity, "-inf"}});
+  expectForms<double>({{0.1, "0.1"},
+                       {-2.5e-300, "-2.5e-300"},
+                       {5e-324, "5e-324"},
+                       {40, "40"},
+                       {infinity, "inf"},
+                       {-infinity, "-inf"}});
   EXPECT_TRUE(std::isnan(strepToValue<double>(valueToStrep(std::nan("")))));
 }
 
@@ -71,6 +75,8 @@ TEST(Text, RefusesWhatIsNoValue) {
       {typeOf<U64>(), "18446744073709551616", "expected an integer at 18446744073709551616"},
       {typeOf<S64>(), "-9223372036854775809", "expected an integer at -9223372036854775809"},
       {typeOf<double>(), "1e999", "expected a number at 1e999"},
+      {typeOf<double>(), "+1", "expected a number at +1"},
+      {typeOf<double>(), "0x10", "junk at column 1 deserializing 0x10"},
       {typeOf<String>(), "text", "expected a quoted text at text"},
       {typeOf<String>(), "'text\"", "expected a closing quote at the end"},
       {typeOf<String>(), R"('text\')", "expected a closing quote at the end"},
