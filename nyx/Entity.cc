@@ -48,7 +48,6 @@ template <class Call>
       r->referencesInc();
       *end++ = r;
     }
-  ReactorErrors const ofTheirOwn(nullptr);
   for (NotifieeConst** at = all; at != end; ++at) {
     NotifieeConst& reactor = **at;
     if (reactor.references() > 1 && reactor.notifier_) {
@@ -67,14 +66,20 @@ template <class Call>
   }
 }
 
+// Kept apart, so that the usual way need not look after it.
+template <class Call>
+[[gnu::noinline]] void Entity::eachOfMany(NotifieeConst* first, AttributeId id, Call call,
+                                          NotifieeConst** all) {
+  eachReactor(first, id, call, all);
+}
+
 // The change has been made, so nobody may miss it for want of memory: the snapshot stands on the stack,
 // unless it is large and there is memory for it.
 template <class Call>
 [[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
-  if (registered_ > 1000) [[unlikely]] {
-    std::unique_ptr<NotifieeConst*[]> const all(new (std::nothrow) NotifieeConst*[registered_]);
-    if (all) return eachReactor(first, id, call, all.get());
-  }
+  if (registered_ > 1000) [[unlikely]]
+    if (std::unique_ptr<NotifieeConst*[]> const all(new (std::nothrow) NotifieeConst*[registered_]); all)
+      return eachOfMany(first, id, call, all.get());
   eachReactor(first, id, call, static_cast<NotifieeConst**>(alloca(registered_ * sizeof first)));
 }
 
@@ -90,7 +95,7 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
         callHook(reactor);
     });
   } catch (...) {  // what a reactor has let out
-    ReactorErrors::take();
+    ReactorErrors::take(*this);
   }
 }
 

@@ -152,6 +152,8 @@ class Entity : public PtrInterface {
   void eachReactor(NotifieeConst* first, AttributeId id, Call call);
   template <class Call>
   void eachReactor(NotifieeConst* first, AttributeId id, Call call, NotifieeConst** all);
+  template <class Call>
+  void eachOfMany(NotifieeConst* first, AttributeId id, Call call, NotifieeConst** all);
   NotifieeConst* tellStreamAdapter(AttributeId id, void const* key);
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;

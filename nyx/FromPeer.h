@@ -20,22 +20,35 @@ class Returning {
   static inline constinit thread_local Entity* next_ = nullptr;
 };
 
-// While it lives, the errors that reactors let out end no change: the first of them is kept there. With null
-// they reach whoever makes the change. It is so while reactors run, whoever has told of what they hear: what
-// they change themselves fails to them.
+// What reactors let out about a change that the peer has told of does not end it. What they let out about
+// other changes, which are made meanwhile, reaches whoever makes them.
 class ReactorErrors {
  public:
-  explicit ReactorErrors(std::exception_ptr* first) : outer_(std::exchange(kept_, first)) {}
+  // While it lives, the first error is kept there.
+  explicit ReactorErrors(std::exception_ptr& first) : outer_(std::exchange(kept_, &first)) {}
   ~ReactorErrors() { kept_ = outer_; }
   ReactorErrors(ReactorErrors const&) = delete;
-  // For a handler of such an error, which goes on to the caller while nobody keeps any.
-  static void take() {
-    if (!kept_) throw;
+
+  // While it lives, the peer changes that entity.
+  class Change {
+   public:
+    explicit Change(Entity const* changed) : outer_(std::exchange(changed_, changed)) {}
+    ~Change() { changed_ = outer_; }
+    Change(Change const&) = delete;
+
+   private:
+    Entity const* const outer_;
+  };
+
+  // For a handler of such an error about that entity.
+  static void take(Entity const& changed) {
+    if (!kept_ || changed_ != &changed) throw;
     if (!*kept_) *kept_ = std::current_exception();
   }
 
  private:
   static inline constinit thread_local std::exception_ptr* kept_ = nullptr;
+  static inline constinit thread_local Entity const* changed_ = nullptr;
   std::exception_ptr* const outer_;
 };
 

@@ -260,7 +260,7 @@ bool AttrLog::advance() {
     AttrLog& log;
     ~Running() { log.isRunning_ = false; }
   } const running{*this};
-  ReactorErrors const errors(&letOut_);
+  ReactorErrors const errors(letOut_);
 
   if (!untold_.isEmpty()) markUntold();
   if (!claimed_.empty()) markClaimed();
@@ -301,7 +301,6 @@ bool AttrLog::applyAll() {
 
 void AttrLog::refuse(std::exception const& error) {
   try {
-    ReactorErrors const ofItsOwn(nullptr);
     if (options_.onRefused) options_.onRefused(error);
   } catch (...) {
     if (!letOut_) letOut_ = std::current_exception();
@@ -333,6 +332,7 @@ void AttrLog::refuse(std::exception const& error) {
 }
 
 void AttrLog::applyRoot(U64 entityId, AttributeId id, In& in) {
+  ReactorErrors::Change const change(arrivals_.get());
   if (entityId == 1 && id == -kWholeEntity) return endRoot(in.nextEntityId());
   if (entityId != 1 || id != kWholeEntity)
     throw AttrLogRecordException("an unknown record of the connection");

@@ -39,7 +39,8 @@ std::optional<Value> keyOfRefused(NyxAttr const& collection, In& in) {
 // not sent back.
 class StreamAdapter::Applying {
  public:
-  Applying(StreamAdapter& adapter, std::size_t index, void const* key) : adapter_(adapter) {
+  Applying(StreamAdapter& adapter, std::size_t index, void const* key)
+      : adapter_(adapter), change_(adapter.entity_) {
     adapter.applied_ = {index, key};
     adapter.flags_ |= reactorActive;
   }
@@ -50,16 +51,20 @@ class StreamAdapter::Applying {
 
  private:
   StreamAdapter& adapter_;
+  ReactorErrors::Change const change_;
 };
 
 // The same for a single value or reference.
 class StreamAdapter::Echo {
  public:
-  Echo(StreamAdapter& adapter, AttributeId id) : adapter_(adapter) { adapter.echo_ = id; }
+  Echo(StreamAdapter& adapter, AttributeId id) : adapter_(adapter), change_(adapter.entity_) {
+    adapter.echo_ = id;
+  }
   ~Echo() { adapter_.echo_ = 0; }
 
  private:
   StreamAdapter& adapter_;
+  ReactorErrors::Change const change_;
 };
 
 // A number that is no enumerator is used all the same: the peer may be newer.
@@ -420,6 +425,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
   std::optional<Value> key;
   if (a.isCollection()) key.emplace(*a.keyType, copy.keyInParent());
   void const* const address = key ? key->get() : nullptr;
+  ReactorErrors::Change const change(owner.get());
   if (StreamAdapter* const adapter = this->adapter(*owner))
     adapter->remove(adapter->attributes_.index(a.id), address);
   else
@@ -530,6 +536,7 @@ void StreamAdapter::applySyncMode(U32 mode) {
   if (!isOn_) return;
   syncMode_ = SyncMode(mode);  // not before, since a tree that is half done is not whole
   Ptr<Dir> const arrivals = mode == synchronized ? log_->arrivals_ : nullptr;
+  ReactorErrors::Change const change(arrivals.get());
   if (arrivals && arrivals->has(*entity_)) arrivals->nyxTell(0, &Dir::NotifieeConst::onWhole, entity_);
 }
 

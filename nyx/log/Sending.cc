@@ -1,7 +1,6 @@
 // The sending half: what is written at once, what is marked, and the passes over what was marked.
 #include <iterator>
 
-#include "nyx/FromPeer.h"
 #include "nyx/log/AttrLog.h"
 
 namespace Nyx {
@@ -85,7 +84,6 @@ void StreamAdapter::onNotificationException(AttributeId id) {
 
 void StreamAdapter::tellUnsent(AttributeId id) {
   Ptr<AttrLog> const log(log_);  // who is told may hang up
-  ReactorErrors const ofItsOwn(nullptr);
   if (log && log->options().onUnsent) log->options().onUnsent(*entity_, id);
 }
 
