@@ -158,7 +158,7 @@ bool runAgent(int socket) {
 
 int main() {
   int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0) return 1;
+  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return 1;
   if (fork() == 0) {
     close(ends[0]);
     runDriver(ends[1]);

@@ -66,7 +66,7 @@ class AttrLog : public PtrInterface {
 
   // ---- Two processes
 
-  // Reads, run()s and writes over a non-blocking socket or pipe pair. False when the connection has ended,
+  // Reads, run()s and writes over a socket or a non-blocking pipe pair. False when the connection has ended,
   // and all that the peer has said before is applied. From then on it is false whatever the descriptor. Call
   // it again when it has thrown, when there is more to read, and while hasOutput() as soon as the descriptor
   // takes more.

@@ -60,8 +60,13 @@ ssize_t writeToPipe(int descriptor, std::string_view bytes) {
   return put;
 }
 
+// Neither waits on a socket, whatever its mode.
+ssize_t read(int descriptor, char* to, std::size_t size) {
+  ssize_t const got = ::recv(descriptor, to, size, MSG_DONTWAIT);
+  return got < 0 && errno == ENOTSOCK ? ::read(descriptor, to, size) : got;
+}
 ssize_t write(int descriptor, std::string_view bytes) {
-  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+  ssize_t const put = ::send(descriptor, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
   return put < 0 && errno == ENOTSOCK ? writeToPipe(descriptor, bytes) : put;
 }
 
@@ -74,7 +79,7 @@ bool AttrLog::pump(int in, int out) {
   auto const receive = [&] {
     constexpr std::size_t kChunk = 256 * 1024;
     in_.makeRoom(kChunk);
-    Moved const got = moved(::read(in, in_.end(), kChunk));
+    Moved const got = moved(read(in, in_.end(), kChunk));
     in_.add(got.bytes);
     advance();
     return got;

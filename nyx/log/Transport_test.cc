@@ -309,6 +309,18 @@ TEST_P(Transport, ServesTheProcessThatTakesThePlaceOfAKilledOne) {
   EXPECT_GT(a.arrivals->entity<Config>("b")->fruName().size(), 100'000u);
 }
 
+TEST(OrdinarySocket, KeepsNobodyWaiting) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  End end;
+  end.in = end.out = ends[0];
+  EXPECT_TRUE(end.pump()) << "there is nothing to read";
+  end.join("a", 1 << 20);
+  EXPECT_TRUE(end.pump()) << "nobody reads";
+  EXPECT_TRUE(end.log->hasOutput());
+  for (int const socket : ends) close(socket);
+}
+
 // ---- Streams that are none
 
 TEST(BrokenStream, EndsTheConnection) {
