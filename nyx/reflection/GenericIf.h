@@ -47,8 +47,8 @@ class GenericIf : public Entity::NotifieeConst {
  public:
   struct AttributeOp {
     // The key of a collection's element is given as index, a new value as argument. An element that holds its
-    // own key is set without index. A function's arguments are a List given as index; what creates a child is
-    // a List of constructor arguments, its key among them, given as argument.
+    // own key is set without index. A function's arguments are a List given as index, also when there are
+    // none; what creates a child is a List of constructor arguments, its key among them, given as argument.
     enum OpId : S32 {
       get = 0,  // calls a function
       count = 1,
