@@ -151,6 +151,9 @@ double secondsOfStep(Scenario const& scenario, int count) {
 }
 
 TEST(Growth, OfTheCostOfAStep) {
+#ifdef _GLIBCXX_DEBUG
+  GTEST_SKIP() << "the checks of the standard library look at every iterator that is kept";
+#endif
   constexpr int kFew = 500, kMany = 16 * kFew, kMost = 8;
   for (Scenario const& scenario : scenarios) {
     double growth = 100;  // the least of a few, since other programs may need the processor's caches
