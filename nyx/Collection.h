@@ -63,7 +63,7 @@ class CollectionIterator {
   CollectionIterator(C const& of, Collection::Element const& at) : of_(&of) { moveTo(at); }
 
   explicit operator bool() const { return key_.has_value(); }  // not past the end
-  Key const& key() const { return *key_; }
+  Key key() const { return *key_; }
   Value value() const { return of_->value(*key_); }  // the default once the element is gone
   Element operator*() const { return {*key_, value()}; }
   CollectionIterator& operator++() {

@@ -136,6 +136,15 @@ TEST(Collection, AnIteratorIsEqualToOneOnTheSameElement) {
   EXPECT_EQ(++at, map.end()) << "it stays there";
 }
 
+TEST(Collection, AKeyOutlivesTheStepsOfAWalk) {
+  RbTreeMap<Name, int> map;
+  for (char const* key : {"a", "b"}) map.insert(key, 0);
+  auto at = map.begin();
+  auto const& first = at.key();
+  ++at;
+  EXPECT_EQ(first, "a");
+}
+
 TEST(Collection, TheStandardAlgorithmsWalkIt) {
   HashMap<int, int> map;
   for (int key : {1, 2, 3}) map.insert(key, 10 * key);

@@ -40,7 +40,7 @@ class Dir : public Entity {
       Iterator(Numbered const& all, U64 last) : all_(&all) {
         if (auto const next = all.upper_bound(last); next != all.end()) std::tie(number_, entity_) = *next;
       }
-      Ptr<Entity> const& operator*() const { return entity_; }
+      Ptr<Entity> const operator*() const { return entity_; }  // const, so that `auto&` takes it too
       Ptr<Entity> const* operator->() const { return &entity_; }
       Iterator& operator++() {
         if (entity_) *this = Iterator(*all_, number_);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <functional>
 #include <thread>
@@ -62,6 +63,29 @@ TEST(Dir, MayBeChangedWhileItIsWalked) {
     EXPECT_TRUE(dir->entities().empty());
     EXPECT_EQ(dir->entry("sys"), nullptr);
   }
+}
+
+TEST(Dir, GivesEntitiesThatOutliveTheStepsOfAWalk) {
+  Ptr<Dir> dir = new Dir;
+  Ptr<Entity> const a = dir->newEntity("Hardware::Diradu::Config", "a");
+  Ptr<Entity> const b = dir->newEntity("Hardware::Diradu::Config", "b");
+  auto at = dir->entities().begin();
+  auto& first = *at++;
+  auto& second = *at;
+  EXPECT_EQ(++at, dir->entities().end());
+  EXPECT_EQ(first, a);
+  EXPECT_EQ(second, b);
+}
+
+TEST(Dir, IsWalkedByTheStandardAlgorithms) {
+  Ptr<Dir> dir = new Dir;
+  Ptr<Entity> const a = dir->newEntity("Hardware::Diradu::Config", "a");
+  Ptr<Entity> const b = dir->newEntity("Hardware::Diradu::Config", "b");
+  Dir::Entities const& all = dir->entities();
+  auto const isB = [](auto& entity) { return entity->name() == "b"; };
+  EXPECT_EQ(*std::find_if(all.begin(), all.end(), isB), b);
+  EXPECT_EQ(*std::ranges::find_if(all, isB), b);
+  EXPECT_EQ(std::vector<Ptr<Entity>>(all.begin(), all.end()), (std::vector{a, b}));
 }
 
 TEST(Dir, MakesOnlyRoots) {

@@ -86,7 +86,7 @@ class AttrLog : public PtrInterface {
     std::size_t const waiting = output().size();
     return !waiting || waiting + options_.maxMessageSize <= options_.capacity;
   }
-  Name const& peerName() const { return options_.peerName; }
+  Name peerName() const { return options_.peerName; }
   // The connection is over: pump() has said so, or the peer has sent something that cannot be divided into
   // records or that the memory does not suffice for, or has connected again under its name. Nothing more is
   // applied or sent, so the next connection takes a new log.

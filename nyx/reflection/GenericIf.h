@@ -70,7 +70,7 @@ class GenericIf : public Entity::NotifieeConst {
   class AttributeIteratorConst {
    public:
     explicit operator bool() const { return bool(key_); }  // not past the end
-    Ptr<GenericIf const> const& key() const { return key_; }
+    Ptr<GenericIf const> key() const { return key_; }
     Ptr<GenericIf> value() const;  // null once the element is gone
     AttributeIteratorConst& operator++();
 

@@ -508,7 +508,9 @@ TEST(Iterator, GoesOnFromItsKeyWhateverChanges) {
 
   auto at = view->attributeIteratorConst(ports);
   auto const start = at;
+  auto const& first = at.key();
   ++at;
+  EXPECT_EQ(first->strRep(), "1");
   chip->dedoduvPortConfigDel(DedoduvPortId(3));
   chip->dedoduvPortConfigDel(DedoduvPortId(5));
   chip->dedoduvPortConfigIs(DedoduvPortId(2), 0);
