@@ -31,6 +31,14 @@ std::string errorOf(Action action) {
   return "no error";
 }
 
+// Only where an owner holds a child is the place of that.
+template <class T>
+constexpr bool canBeMoved = requires(T& child, Entity* parent) {
+  child.parentIs(parent);
+}
+|| requires(T& child) { child.parentAttrIdIs(0); };
+static_assert(!canBeMoved<DedoduvPortConfig>);
+
 class Children : public testing::Test {
  protected:
   // A lane with these arguments, and everything else 0.

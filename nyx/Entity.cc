@@ -192,6 +192,12 @@ Name Entity::NotifieeConst::name() const { return notifier_ ? notifier_->name() 
 
 // ---- Life and place in the tree
 
+// A child knows its place before it takes it, since the one that it replaces may end at that moment.
+void giveParent(Entity& child, Entity& parent, AttributeId id) {
+  child.parentAttrId_ = id;
+  child.parentIs(&parent);
+}
+
 void orphan(Entity& child) { child.parentIs(nullptr); }
 
 void Entity::parentIs(Entity* parent) {

@@ -21,9 +21,7 @@ class Entity : public PtrInterface {
 
   Name name() const { return name_; }
   Entity* parent() const { return parent_; }
-  void parentIs(Entity* parent);
   AttributeId parentAttrId() const { return parentAttrId_; }
-  void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
   NyxAttr const* parentAttr() const;
   void const* keyInParent() const;  // the attribute that the parent keys it by; null for a single child
   // The way to this entity from the root of its tree, as in
@@ -158,6 +156,11 @@ class Entity : public PtrInterface {
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;
   void unlink(NotifieeConst& reactor) const;
+
+  // For those who own a child: its place is where they hold it.
+  friend void giveParent(Entity& child, Entity& parent, AttributeId id);
+  friend void orphan(Entity& child);
+  void parentIs(Entity* parent);
 
   void destroy();
   void deleteChildren();

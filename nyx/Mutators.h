@@ -147,12 +147,6 @@ Ptr<T> construct(K const& key, A const&... arguments) {
     return new T(Name(valueToStrep(key)), key, arguments...);
 }
 
-// A child knows its place before it takes it, since the one that it replaces may end at that moment.
-inline void giveParent(Entity& child, Entity& parent, AttributeId id) {
-  child.parentAttrIdIs(id);
-  child.parentIs(&parent);
-}
-
 // Tells of a new child. Whoever hears it first knows that it holds nothing yet.
 template <class Tell>
 void tellJustMade(Entity& child, Tell tell) {
