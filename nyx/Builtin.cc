@@ -35,7 +35,7 @@ void parse(NyxType const&, void* value, TextReader& from) {
   } else if constexpr (std::is_same_v<T, double>) {
     v = from.number();
   } else if constexpr (std::is_integral_v<T>) {
-    v = T(from.integer());  // the low bits, whatever the number
+    v = from.integer<T>();
   } else if constexpr (std::is_null_pointer_v<T>) {
     from.need(" None");
   } else {

@@ -44,7 +44,7 @@ Entity* child(Entity& parent, Step const& step) {
   if (!step.hasKey) return entityAt(a->field(&parent)).get();
   Value key(*a->keyType);
   try {
-    parseWhole(*a->keyType, key.get(), step.key);
+    if (!parseWhole(*a->keyType, key.get(), step.key)) return nullptr;
   } catch (RangeException const&) {
     return nullptr;  // perhaps a key of another root's collection
   }

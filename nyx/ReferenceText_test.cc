@@ -54,6 +54,29 @@ TEST_F(ReferenceText, LeadsNowhereWithoutAnError) {
     EXPECT_EQ(strepToValue<Ptr<Entity>>(text), nullptr) << text;
 }
 
+TEST_F(ReferenceText, LeadsToNoOtherChildThanTheOneWithThatKey) {
+  Ptr<DedoduvPortConfig> const port = chip->dedoduvPortConfigIs(DedoduvPortId(65535), 3);
+  port->serdesConfigIs(DedoduvSerdesId(3, 1), 0, 0, false, false, 0, 0, 0, 0, 0, false, 0, 0, 0, 0);
+  chip->dedoduvLedProcConfigIs(0);
+  chip->serdesSignalParamsMapIs(Units::Meters(0), Units::Meters(1), SerdesSignalParams());
+  std::string const lane =
+      "dedoduvPortConfig[65535].serdesConfig[Value('Hardware::Diradu::DedoduvSerdesId', ** ";
+  struct {
+    std::string present, absent;
+  } const cases[] = {
+      {"dedoduvPortConfig[65535]", "dedoduvPortConfig[131071]"},
+      {"dedoduvPortConfig[65535]", "dedoduvPortConfig[-1]"},
+      {lane + "{'warpCoreId': 3, 'laneId': 1})]", lane + "{'warpCoreId': 259, 'laneId': 1})]"},
+      {"dedoduvLedProcConfig[0]", "dedoduvLedProcConfig[4294967296]"},
+      {"serdesSignalParamsMap[0]", "serdesSignalParamsMap[1e-999]"},
+  };
+  for (auto const& [present, absent] : cases) {
+    std::string const way = "'sys'.dedoduvConfig['chip/0'].";
+    EXPECT_NE(strepToValue<Ptr<Entity>>(way + present), nullptr) << present;
+    EXPECT_EQ(strepToValue<Ptr<Entity>>(way + absent), nullptr) << absent;
+  }
+}
+
 TEST_F(ReferenceText, IsRefusedForAnotherTypeAndForWhatFollows) {
   EXPECT_EQ(strepToValue<Ptr<Config>>("'sys'"), config);
   EXPECT_THAT([] { strepToValue<Ptr<Status>>("'sys'"); },

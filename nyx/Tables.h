@@ -154,7 +154,7 @@ inline constexpr Forms kWrapped{
     },
     [](NyxType const&, void* value, TextReader& from) {
       if constexpr (std::is_unsigned_v<Held> && !std::is_same_v<Held, bool>) {
-        *static_cast<T*>(value) = T(from.integer());
+        *static_cast<T*>(value) = T(from.integer<U64>());
       } else {
         Held held{};
         typeOf<Held>().operations.parse(typeOf<Held>(), &held, from);

@@ -74,14 +74,14 @@ void TextReader::readEscape() {
   }
 }
 
-U64 TextReader::integer() {
+TextReader::WholeNumber TextReader::wholeNumber() {
   skipBlanks();
   bool const isNegative = startsWith('-');
   U64 magnitude = 0;
   auto [behind, error] = std::from_chars(it_ + isNegative, end_, magnitude);
   if (error != std::errc() || (isNegative && magnitude > U64(1) << 63)) refuse("an integer");
   it_ = behind;
-  return isNegative ? -magnitude : magnitude;
+  return {isNegative ? -magnitude : magnitude, isNegative};
 }
 
 // Like std::from_chars, which not every standard library has for these: hexadecimal digits belong to no
@@ -94,8 +94,9 @@ double TextReader::number() {
   char* behind = nullptr;
   errno = 0;
   double const value = strtod_l(text.c_str(), &behind, plain);
-  bool const isTooLarge = errno == ERANGE && std::isinf(value);
-  if (behind == text.c_str() || startsWith('+') || isTooLarge) refuse("a number");
+  bool const isOutOfRange = errno == ERANGE;
+  if (behind == text.c_str() || startsWith('+') || (isOutOfRange && std::isinf(value))) refuse("a number");
+  if (isOutOfRange && value == 0) numbersFit_ = false;
   it_ += behind - text.c_str();
   return value;
 }
@@ -116,7 +117,7 @@ void printQuoted(std::string_view text, std::string& to) {
   to += '\'';
 }
 
-void parseWhole(NyxType const& type, void* value, String8 const& text) {
+bool parseWhole(NyxType const& type, void* value, String8 const& text) {
   String8::IteratorConst it = text.data(), end = it + text.size();
   TextReader from(it, end);
   Value parsed(type);
@@ -125,6 +126,7 @@ void parseWhole(NyxType const& type, void* value, String8 const& text) {
     throwRangeException("junk at column " + std::to_string(it - text.data()) + " deserializing " +
                         text.str());
   type.operations.assign(value, parsed.get());
+  return from.numbersFit();
 }
 
 void rethrowFromDeserializeAttr(RangeException const& error, char const* name) {

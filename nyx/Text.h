@@ -1,7 +1,9 @@
 // The text form of values: printed and parsed back.
 #pragma once
 
+#include <concepts>
 #include <iosfwd>
+#include <utility>
 
 #include "nyx/Error.h"
 #include "nyx/NyxType.h"
@@ -28,24 +30,38 @@ class TextReader {
   bool accept(std::string_view token);
   // What stands between two quotes; it holds until the next quoted text is read.
   std::string_view quoted();
-  // Any number from -2^63 to 2^64 - 1, in two's complement.
-  U64 integer();
+  // The low bits of any number from -2^63 to 2^64 - 1.
+  template <std::integral T>
+  T integer() {
+    auto const [bits, isNegative] = wholeNumber();
+    if (isNegative ? !std::in_range<T>(S64(bits)) : !std::in_range<T>(bits)) numbersFit_ = false;
+    return T(bits);
+  }
   double number();
+  // Whether their types have all the numbers that have been read.
+  bool numbersFit() const { return numbersFit_; }
 
   [[noreturn]] void refuse(std::string const& expected) const;
 
  private:
   static bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
   void readEscape();
+  struct WholeNumber {
+    U64 bits;  // in two's complement
+    bool isNegative;
+  };
+  WholeNumber wholeNumber();
 
   String8::IteratorConst& it_;
   String8::IteratorConst end_;
   std::string unescaped_;
+  bool numbersFit_ = true;
 };
 
 void printQuoted(std::string_view text, std::string& to);
-// Reads the whole text into a value, which keeps what it holds when there is an error.
-void parseWhole(NyxType const& type, void* value, String8 const& text);
+// Reads the whole text into a value, which keeps what it holds when there is an error. False when a number in
+// it does not fit its type, so that the value has another one.
+bool parseWhole(NyxType const& type, void* value, String8 const& text);
 // Adds the field's name to an error of its reader.
 [[noreturn]] void rethrowFromDeserializeAttr(RangeException const& error, char const* name);
 

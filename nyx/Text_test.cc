@@ -94,6 +94,24 @@ TEST(Text, RefusesWhatIsNoValue) {
   }
 }
 
+TEST(Text, TellsWhetherItsNumbersFitTheirTypes) {
+  struct {
+    NyxType const& type;
+    std::vector<char const*> fitting, misfits;
+  } const cases[] = {
+      {typeOf<U8>(), {"0", "-0", "255"}, {"256", "-1"}},
+      {typeOf<S8>(), {"-128", "127"}, {"-129", "128", "255"}},
+      {typeOf<U64>(), {"18446744073709551615"}, {"-1", "-9223372036854775808"}},
+      {typeOf<S64>(), {"-9223372036854775808", "9223372036854775807"}, {"9223372036854775808"}},
+      {typeOf<double>(), {"0", "5e-324", "inf"}, {"1e-999", "-1e-999"}},
+  };
+  for (auto const& [type, fitting, misfits] : cases) {
+    Value value(type);
+    for (char const* text : fitting) EXPECT_TRUE(parseWhole(type, value.get(), text)) << text;
+    for (char const* text : misfits) EXPECT_FALSE(parseWhole(type, value.get(), text)) << text;
+  }
+}
+
 // ---- Names and strings
 
 template <class A, class B>
@@ -161,7 +179,8 @@ void change(NyxType const& type, void* value) {
     for (std::string const& text :
          {std::string("True"), std::to_string(number + 1), std::to_string(number - 1), std::string("'text'")})
       try {
-        return parseWhole(type, value, text);
+        parseWhole(type, value, text);
+        return;
       } catch (RangeException const&) {
       }
     FAIL() << type.fullName() << " takes none of these texts";

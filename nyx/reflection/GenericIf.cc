@@ -111,7 +111,7 @@ static Ptr<GenericIf const> parseArgument(TextReader& from) {
   if (from.accept("True")) return new ValueView<bool>(true);
   if (from.accept("False")) return new ValueView<bool>(false);
   if (from.startsWith('\'') || from.startsWith('"')) return new ValueView<String>(from.quoted());
-  return new ValueView<S64>(from.integer());
+  return new ValueView<S64>(from.integer<S64>());
 }
 
 static void parseList(NyxType const&, void* value, TextReader& from) {
