@@ -57,9 +57,10 @@ void {C}::{x}Is({parameters}) {
 }
 )";
 
+// Removing at an iterator calls no override of removing by key: who overrides both meets each removal once.
 constexpr char kDelete[] = R"(
 {Value} {C}::{x}Del({Key} {key}) { return Nyx::deleteElement(*this, {x}_, &{C}::{x}Notify, {key}); }
-{Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {x}Del(at.key()) : {Value}(); }
+{Value} {C}::{x}Del({X}Collection::Iterator const& at) { return at ? {C}::{x}Del(at.key()) : {Value}(); }
 void {C}::{x}DelAll() { Nyx::deleteAll(*this, {x}_, [this](auto const& at) { {x}Del(at); }); }
 void {C}::{x}Notify({Key} {key}) { nyxTell({id}, &NotifieeConst::on{X}, {key}); }
 )";

@@ -55,6 +55,32 @@ class Children : public testing::Test {
   Ptr<DedoduvPortConfig> const port_ = chip_->dedoduvPortConfigIs(DedoduvPortId(5), 3);
 };
 
+// A class that looks after what its mutators do.
+struct CountsRemovals : DedoduvPortConfigBase {
+  using DedoduvPortConfigBase::DedoduvPortConfigBase;
+  Ptr<DedoduvPortSerdes> portSerdesDel(DedoduvPortMode mode) override {
+    ++removals;
+    return DedoduvPortConfigBase::portSerdesDel(mode);
+  }
+  Ptr<DedoduvPortSerdes> portSerdesDel(PortSerdesCollection::Iterator const& at) override {
+    ++removals;
+    return DedoduvPortConfigBase::portSerdesDel(at);
+  }
+  int removals = 0;
+};
+
+TEST(Mutators, WhoOverridesThemMeetsEachRemovalOnce) {
+  Ptr<CountsRemovals> const port = new CountsRemovals(DedoduvPortId(5), 3);
+  for (auto mode : {portModeEt10G, portModeEt20G, portModeEt40G, portModeEt100G}) port->portSerdesIs(mode);
+  port->portSerdesDel(portModeEt10G);
+  EXPECT_EQ(port->removals, 1);
+  port->portSerdesDel(port->portSerdes().begin());
+  EXPECT_EQ(port->removals, 2);
+  port->portSerdesDelAll();
+  EXPECT_EQ(port->removals, 4);
+  EXPECT_EQ(port->portSerdes().count(), 0u);
+}
+
 TEST_F(Children, KnowTheirPlace) {
   EXPECT_EQ(port_->parent(), chip_);
   EXPECT_EQ(port_->parentAttrId(), 267u);
