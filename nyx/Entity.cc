@@ -6,6 +6,7 @@
 #include <new>
 
 #include "nyx/FromPeer.h"
+#include "nyx/Snapshot.h"
 
 namespace Nyx {
 
@@ -34,53 +35,42 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
   return rest && rest->standsFirst_ ? rest->next_ : rest;
 }
 
-// Calls each registered reactor once, over a snapshot that holds a reference to each: reactors may come, go
-// and destroy one another on the way. One that nobody else holds any more, or that has lost its notifier, is
-// released without a call.
-//
-// Each change comes by here, so this is inlined.
+// The first of them that is told of a change. One that nobody holds is in its constructor or destructor.
+inline Entity::NotifieeConst* Entity::firstListener(NotifieeConst* of) {
+  while (of && !(of->isListening() && of->references())) of = of->next_;
+  return of;
+}
+
 template <class Call>
-[[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call,
-                                                       NotifieeConst** all) {
-  NotifieeConst** end = all;
-  for (NotifieeConst* r = first; r; r = r->next_)
-    if (r->isListening() && r->references()) {  // not in its constructor or destructor
-      r->referencesInc();
-      *end++ = r;
-    }
-  for (NotifieeConst** at = all; at != end; ++at) {
-    NotifieeConst& reactor = **at;
-    if (reactor.references() > 1 && reactor.notifier_) {
-      try {
-        call(reactor);
-      } catch (...) {
-        try {
-          reactor.onNotificationException(id);
-        } catch (...) {
-          for (; at != end; ++at) (*at)->referencesDec();
-          throw;
-        }
-      }
-    }
-    reactor.referencesDec();
+[[gnu::always_inline]] inline void Entity::tellOne(NotifieeConst* listener, AttributeId id, Call call) {
+  NotifieeConst::Telling const telling(*listener);
+  try {
+    call(*listener);
+  } catch (...) {
+    listener->onNotificationException(id);
   }
 }
 
-// Kept apart, so that the usual way need not look after it.
-template <class Call>
-[[gnu::noinline]] void Entity::eachOfMany(NotifieeConst* first, AttributeId id, Call call,
-                                          NotifieeConst** all) {
-  eachReactor(first, id, call, all);
-}
-
-// The change has been made, so nobody may miss it for want of memory: the snapshot stands on the stack,
-// unless it is large and there is memory for it.
+// Calls each registered reactor once. Reactors may come, go and destroy one another on the way, so several
+// are told from a snapshot. The change has been made, and nobody may miss it for want of memory: the snapshot
+// stands on the stack, unless it is large and there is memory for it.
+//
+// Each change comes by here, so this is inlined.
 template <class Call>
 [[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
+  first = firstListener(first);
+  if (!first) return;
+  if (!firstListener(first->next_)) return tellOne(first, id, call);
+
+  std::unique_ptr<NotifieeConst*[]> large;
   if (registered_ > 1000) [[unlikely]]
-    if (std::unique_ptr<NotifieeConst*[]> const all(new (std::nothrow) NotifieeConst*[registered_]); all)
-      return eachOfMany(first, id, call, all.get());
-  eachReactor(first, id, call, static_cast<NotifieeConst**>(alloca(registered_ * sizeof first)));
+    large.reset(new (std::nothrow) NotifieeConst*[registered_]);
+  auto const all = large ? large.get() : static_cast<NotifieeConst**>(alloca(registered_ * sizeof first));
+  auto end = all;
+  for (NotifieeConst* each = first; each; each = firstListener(each->next_)) *end++ = each;
+  Snapshot const snapshot(all, end);
+  for (auto at = all; at != end; ++at)
+    if (*at) tellOne(*at, id, call);
 }
 
 template <class Call>
@@ -94,9 +84,16 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
       else if (reactor.notifierType_->isA(notifier))
         callHook(reactor);
     });
-  } catch (...) {  // what a reactor has let out
+  } catch (...) {            // what a reactor has let out
+    if (isTelling()) throw;  // one of them has made the change
     ReactorErrors::take(*this);
   }
+}
+
+bool Entity::isTelling() const {
+  NotifieeConst const* reactor = firstReactor_;
+  while (reactor && !reactor->tellings_) reactor = reactor->next_;
+  return reactor;
 }
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {
@@ -138,9 +135,14 @@ void Entity::NotifieeConst::relink(Change change) {
 }
 
 Entity::NotifieeConst::~NotifieeConst() {
+  Snapshot::forget(*this);
   if (!notifier_) return;
   notifier_->unlink(*this);
   if (!isWeak_) notifier_->referencesDec();
+}
+
+void Entity::NotifieeConst::handleZeroRef() {
+  if (!tellings_) PtrInterface::handleZeroRef();
 }
 
 bool Entity::NotifieeConst::fits(Entity const& entity) const {
@@ -157,6 +159,7 @@ void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) 
 void Entity::NotifieeConst::bind(Entity const* notifier) {
   if (notifier == notifier_) return;
   Entity const* const old = notifier_;
+  Snapshot::forget(*this);
   relink([&] { notifier_ = notifier; });
   if (isWeak_) return;
   if (notifier) notifier->referencesInc();

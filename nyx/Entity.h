@@ -149,9 +149,9 @@ class Entity : public PtrInterface {
   template <class Call>
   void eachReactor(NotifieeConst* first, AttributeId id, Call call);
   template <class Call>
-  void eachReactor(NotifieeConst* first, AttributeId id, Call call, NotifieeConst** all);
-  template <class Call>
-  void eachOfMany(NotifieeConst* first, AttributeId id, Call call, NotifieeConst** all);
+  static void tellOne(NotifieeConst* listener, AttributeId id, Call call);
+  static NotifieeConst* firstListener(NotifieeConst* of);
+  bool isTelling() const;  // a reactor of a change
   NotifieeConst* tellStreamAdapter(AttributeId id, void const* key);
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;
@@ -181,10 +181,10 @@ class Entity : public PtrInterface {
   mutable NotifieeConst* lastReactor_ = nullptr;
 };
 
-// A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of changes
-// while it is registered and its notification is active. Reactors are counted objects: make them with `new`
-// and hold them with a Ptr. One that nobody holds yet, or any more, is told nothing. A class of your own
-// compiles on the stack too, where it hears nothing, unless it declares its destructor protected.
+// A reactor watches one entity, its notifier, and keeps it alive unless it is weak. It is told of the changes
+// that begin while it is registered and its notification is active. Reactors are counted objects: make them
+// with `new` and hold them with a Ptr. One that nobody holds yet, or any more, is told nothing. A class of
+// your own compiles on the stack too, where it hears nothing, unless it declares its destructor protected.
 class Entity::NotifieeConst : public PtrInterface {
  public:
   using Hierarchy = Entity;  // the entities that the reactor fits
@@ -217,11 +217,31 @@ class Entity::NotifieeConst : public PtrInterface {
                ? static_cast<T*>(const_cast<Entity*>(notifier_))
                : nullptr;
   }
+  void handleZeroRef() final;
   virtual bool isStreamAdapter() const { return false; }
   // For a new reactor: it hears of the entity, but does not keep it.
   void nyxWatch(Entity const& entity);
   // Reactors that are for no type hear of every change here; the key is null for a single attribute.
   virtual void nyxOnChange(AttributeId, void const* /*key*/) {}
+
+  // While it lives, the reactor is being told of something. One that nobody holds any more ends after that,
+  // and hears of nothing else.
+  class Telling {
+   public:
+    explicit Telling(NotifieeConst& reactor) : reactor_(reactor), wasHeld_(reactor.references()) {
+      ++reactor.tellings_;
+    }
+    ~Telling() {
+      --reactor_.tellings_;
+      if (isOver()) reactor_.handleZeroRef();
+    }
+    Telling(Telling const&) = delete;
+    bool isOver() const { return wasHeld_ && !reactor_.references(); }
+
+   private:
+    NotifieeConst& reactor_;
+    bool const wasHeld_;  // else it is in its constructor
+  };
 
   NyxType const* notifierType_ = nullptr;
 
@@ -242,6 +262,7 @@ class Entity::NotifieeConst : public PtrInterface {
   mutable bool isRegistered_ = false;
   bool isActive_ = true;
   bool isWeak_ = false;
+  U32 tellings_ = 0;  // that are under way
 };
 
 template <class F>

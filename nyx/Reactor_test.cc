@@ -238,6 +238,30 @@ TEST_F(Dispatch, PassesOverReactorsThatNobodyHoldsAnyMore) {
   EXPECT_THAT(change(), ElementsAre("first", "doomed ends", "last", "first ends"));
 }
 
+TEST_F(Dispatch, LeavesOutWhomAReactorHasLetGoOfOrTakenToAnotherEntity) {
+  Ptr<Actor> doomed, moved;
+  Ptr<DedoduvPortSerdes> const other = new DedoduvPortSerdes(portModeEt10G);
+  auto const first = add("first", [&] {
+    if (!doomed) return;
+    doomed = nullptr;
+    moved->notifierIs(other);
+    port_->serdesIs(DedoduvSerdesId(0, 1), true);
+  });
+  doomed = add("doomed");
+  moved = add("moved");
+  auto const last = add("last");
+  EXPECT_THAT(change(), ElementsAre("first", "doomed ends", "first", "last", "last"));
+}
+
+TEST_F(Dispatch, LeavesOutAReactorThatHasLetGoOfItself) {
+  Ptr<Actor> leaving;
+  leaving = add("leaving", [&] {
+    leaving = nullptr;
+    port_->serdesIs(DedoduvSerdesId(0, 1), true);
+  });
+  EXPECT_THAT(change(), ElementsAre("leaving", "leaving ends"));
+}
+
 TEST(Reactor, IsNotToldByAnEntityThatHasEndedMeanwhile) {
   struct Ender : DedoduvConfig::Notifiee {
     void onUnit() override { *last = nullptr; }

@@ -531,28 +531,45 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
 // could.
 TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
   struct Hardware : DedoduvConfig::Notifiee {
-    void onHwRev() override { throw std::string("no such revision"); }
+    void onHwRev() override {
+      if (notifier()->hwRev() == "none") throw std::string("no such revision");
+    }
+    void onUnit() override { throw std::string("no such unit"); }
     void onNotificationException(Nyx::AttributeId) override { throw; }
   };
   struct Driver : DedoduvConfig::Notifiee {
     void onHwRev() override {
+      if (!change) return;
       try {
-        hardware->hwRevIs(notifier()->hwRev());
+        std::exchange(change, {})();
       } catch (std::string const& error) {
         heard = error;
       }
     }
-    Ptr<DedoduvConfig> const hardware = new DedoduvConfig("hardware");
-    Ptr<Hardware> const reactor = Nyx::Testing::watch<Hardware>(hardware);
+    std::function<void()> change;
     std::string heard;
   };
-  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip"), other = new DedoduvConfig("other");
   agent.log->join(chip);
   drain();
-  auto const reactor = Nyx::Testing::watch<Driver>(copyOf(chip));
-  chip->hwRevIs("B1");
-  drain();
-  EXPECT_EQ(reactor->heard, "no such revision");
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  auto const hardware = Nyx::Testing::watch<Hardware>(copy),
+             otherHardware = Nyx::Testing::watch<Hardware>(other);
+  auto const reactor = Nyx::Testing::watch<Driver>(copy);
+  struct {
+    std::function<void()> change;
+    char const* error;
+  } const cases[] = {
+      {[&] { other->hwRevIs("none"); }, "no such revision"},
+      {[&] { copy->unitIs(7); }, "no such unit"},
+      {[&] { copy->hwRevIs("none"); }, "no such revision"},
+  };
+  for (auto const& [change, error] : cases) {
+    reactor->change = change;
+    chip->hwRevIs(chip->hwRev().str() + "B");
+    drain();
+    EXPECT_EQ(reactor->heard, error);
+  }
 }
 
 // One record, the end of a transfer, removes all ports.

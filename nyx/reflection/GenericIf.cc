@@ -203,11 +203,10 @@ void GenericIfEntity::tell(AttributeId id, Ptr<GenericIf const> const& key) {
 }
 
 void GenericIfEntity::tell(HeldBack const& heldBack) {
-  // In the view's constructor nobody holds it yet, and letting go would end it.
-  Ptr<GenericIfEntity> const self = references() ? this : nullptr;
+  Telling const telling(*this);
   bool const tellsAll = heldBack.attribute == HeldBack::everything;
   type()->eachAttribute([&](NyxAttr const& a) {
-    if (!a.notifies()) return;
+    if (!a.notifies() || telling.isOver()) return;
     auto const keys = heldBack.keys.find(a.id);
     bool const hasChanged = a.isCollection()
                                 ? keys != heldBack.keys.end()

@@ -102,6 +102,21 @@ TEST_F(ViewNotification, GivesKeysTheConstnessOfTheView) {
   }
 }
 
+TEST_F(ViewNotification, OfWhatWasHeldBackEndsWithTheLastHolderOfTheView) {
+  int told = 0;
+  client->defers = true;
+  client->reaction = [&] {
+    ++told;
+    if (told == 1) return client->replay();  // the next one comes from within this one
+    client = nullptr;
+  };
+  chip->unitIs(1);
+  chip->hwRevIs("B");
+  client->handleNotification();
+  EXPECT_EQ(client, nullptr);
+  EXPECT_EQ(told, 2);
+}
+
 TEST_F(ViewNotification, ReachesTheNextClientWhenOneThrows) {
   Ptr<Chip> const other = new Chip(chip);
   client->reaction = [] { throw std::runtime_error("no"); };
