@@ -53,6 +53,24 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
   if (adapter && adapter->isRoot_) detach(*root);
 }
 
+// What has come before a tree that is on this log is there too. The last one is told last to be whole, so
+// those that wait for it are not looked at each time.
+void AttrLog::joinAllOf(ValidPtr<AttrLog> const& other) {
+  std::vector<Ptr<Entity>> latestFirst;
+  Ring<Arrival>& brought = other->brought_;
+  for (Arrival* tree = brought.last(); tree; tree = brought.before(*tree)) {
+    if (tree->entity->nyxNboAttrLogSa(out_)) break;
+    if (!other->isWhole(*tree->entity)) return;
+    latestFirst.push_back(tree->entity);
+  }
+  try {
+    std::for_each(latestFirst.rbegin(), latestFirst.rend(), [this](Ptr<Entity> const& tree) { join(tree); });
+  } catch (...) {
+    for (Ptr<Entity> const& tree : latestFirst) leave(tree);
+    throw;
+  }
+}
+
 StreamAdapter* AttrLog::adapter(Entity const& entity) const {
   StreamAdapter* const adapter = entity.nyxStreamAdapter(*this);
   return adapter && adapter->isOn_ ? adapter : nullptr;

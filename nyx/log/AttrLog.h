@@ -54,6 +54,10 @@ class AttrLog : public PtrInterface {
   // The copy leaves the peer's directory. It is the same one that comes back when the root is joined again,
   // if anybody there has kept it.
   void leave(ValidPtr<Entity> const& root);
+  // For a relay, after each pump() of the other log: joins what the peer has joined there, all together, as
+  // soon as all of it is whole. When it throws it has joined nothing, and the next call goes on. When one of
+  // the connections ends, end both.
+  void joinAllOf(ValidPtr<AttrLog> const& other);
 
   // ---- Two ends in one process
 

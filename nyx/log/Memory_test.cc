@@ -37,7 +37,7 @@ static std::size_t heldBytes = 0;
 namespace {
 
 using namespace Hardware::Diradu;
-using Nyx::Ptr;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir;
 
 // Whether so many requests are enough for something. Those behind them fail, or only the first of them.
 bool suffice(std::size_t requests, std::function<void()> const& work, std::size_t failing = -1) {
@@ -396,6 +396,107 @@ TEST(WithoutMemory, AConnectionEnds) {
       EXPECT_TRUE(both.isEqual());
       EXPECT_EQ(both.arrivals->entities().size(), both.roots.size());
     }
+  }
+}
+
+// The relay of README.md, between an agent and a driver. The agent's link brings one byte at a time.
+struct Relayed {
+  struct Listener : Dir::NotifieeConst {
+    void onWhole(Ptr<Nyx::Entity> const& tree) override {
+      auto const led = Nyx::dynamicCast<DedoduvPortLedConfig>(tree);
+      EXPECT_TRUE(!led || led->ledColorGpos("green")) << led->name();
+    }
+  };
+
+  void connect() {
+    agent = new AttrLog(atAgent);
+    toAgent = new AttrLog(fromAgent);
+    toDriver = new AttrLog(fromDriver);
+    driver = new AttrLog(atDriver);
+    AttrLog::connect(toDriver, driver);
+    for (Ptr<Nyx::Entity> const& tree : trees) agent->join(tree);
+  }
+  bool relay() {
+    toAgent->run();
+    toDriver->run();
+    toDriver->joinAllOf(toAgent);
+    toAgent->joinAllOf(toDriver);
+    return !toAgent->isBroken() && !toDriver->isBroken();
+  }
+  static void carry(AttrLog& from, AttrLog& to, std::size_t most) {
+    std::string_view const some = from.output().substr(0, most);
+    to.received(some);
+    from.sent(some.size());
+  }
+  // False when nothing is on its way any more.
+  bool moveOn() {
+    try {
+      carry(*toAgent, *agent, -1);
+      agent->run();
+      carry(*agent, *toAgent, 1);
+      driver->run();
+      if (!relay() || agent->isBroken() || driver->isBroken()) connect();
+    } catch (std::bad_alloc const&) {
+      return true;
+    }
+    return agent->hasOutput() || toAgent->hasOutput() || toDriver->hasOutput() || driver->hasOutput();
+  }
+  // Whether so many requests are enough. Only the next one fails, whoever makes it.
+  bool settle(std::size_t requests) {
+    auto const moveOnToTheEnd = [this] {
+      while (moveOn()) {
+      }
+    };
+    return suffice(requests, moveOnToTheEnd, 1);
+  }
+
+  Ptr<Dir> const atAgent = new Dir, fromAgent = new Dir, fromDriver = new Dir, atDriver = new Dir;
+  Ptr<Listener> const ofAgent = Nyx::Testing::watch<Listener>(atAgent);
+  Ptr<Listener> const ofDriver = Nyx::Testing::watch<Listener>(atDriver);
+  std::vector<Ptr<Nyx::Entity>> trees;
+  Ptr<AttrLog> agent, toAgent, toDriver, driver;
+};
+
+Ptr<DedoduvPortLedConfig> ledOf(char const* name, Ptr<Fru::Gpo> const& gpo) {
+  DedoduvPortId const port(1);
+  Ptr<DedoduvPortLedConfig> const led = new DedoduvPortLedConfig(name, port, port, port);
+  led->ledColorGposIs("green", gpo);
+  return led;
+}
+
+// A tree may refer to one that comes behind it. An agent that comes again has not all that it had before.
+TEST(WithoutMemory, ARelayPassesOnWhatIsWholeTogether) {
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Relayed all;
+    Ptr<Fru::Gpo> const gpo = new Fru::Gpo("gpo"), late = new Fru::Gpo("late");
+    all.trees = {ledOf("led", gpo), gpo, new Fru::Gpo("other")};
+    all.connect();
+    wasEnough = all.settle(requests);
+    EXPECT_EQ(all.atDriver->entities().size(), 3u);
+
+    all.trees.pop_back();
+    all.connect();
+    wasEnough &= all.settle(requests);
+    Ptr<Fru::Gpo> const copy = all.atDriver->entity<Fru::Gpo>("gpo");
+    EXPECT_TRUE(all.driver->isWhole(*copy));
+    EXPECT_FALSE(all.driver->isWhole(*all.atDriver->entry("other")));
+
+    Ptr<DedoduvPortLedConfig> const answer = ledOf("answer", copy);
+    all.driver->join(answer);
+    all.trees.push_back(ledOf("late led", late));
+    all.trees.push_back(late);
+    for (Ptr<Nyx::Entity> const& tree : all.trees) all.agent->join(tree);
+    wasEnough &= all.settle(requests);
+    if (!all.driver->adapter(*answer)) all.driver->join(answer);  // on a new connection
+    all.settle(-1);
+    EXPECT_EQ(all.atDriver->entities().size(), 5u);
+    EXPECT_EQ(all.atAgent->entity<DedoduvPortLedConfig>("answer")->ledColorGpos("green"), gpo);
+
+    all.agent->leave(late);
+    all.settle(-1);
+    EXPECT_FALSE(all.atDriver->entry("late"));
   }
 }
 

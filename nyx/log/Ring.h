@@ -18,6 +18,7 @@ class Ring {
   bool isEmpty() const { return next_ == this; }
   T* first() { return isEmpty() ? nullptr : static_cast<T*>(next_); }
   T* last() { return isEmpty() ? nullptr : static_cast<T*>(previous_); }
+  T* before(T& member) { return member.previous_ == this ? nullptr : static_cast<T*>(member.previous_); }
   void enter(Ring& other) {  // behind the last one
     exit();
     next_ = &other;
