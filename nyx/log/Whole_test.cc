@@ -206,4 +206,17 @@ TEST_F(Whole, IsToldWithWhatWasJoinedTogether) {
   EXPECT_EQ(other->missing, 0);
 }
 
+// Nothing is on its way any more that would wipe out what the peer writes there.
+TEST_F(Whole, MayBeChangedByThePeerFromThenOn) {
+  for (U16 id = 0; id < 100; ++id) chip->dedoduvPortConfigIs(DedoduvPortId(id), 0)->intfNameIs("agent");
+  connect({.capacity = 2000, .maxMessageSize = 500});
+  agent->join(chip);
+  while (!isWhole()) agent->run(), driver->run();
+  for (auto const& [id, port] : arrivals->entity<DedoduvConfig>("chip")->dedoduvPortConfig())
+    port->intfNameIs("driver");
+  Nyx::Testing::drain(agent, driver);
+  for (auto const& root : {chip, arrivals->entity<DedoduvConfig>("chip")})
+    for (auto const& [id, port] : root->dedoduvPortConfig()) EXPECT_EQ(port->intfName(), "driver");
+}
+
 }  // namespace
