@@ -102,8 +102,8 @@ class AttrLog : public PtrInterface {
   StreamAdapter* adapter(Entity const& entity) const;
   Entity* entity(U64 id) const;
   // Whether the copy of a root has got all that the peer held there when it joined the root. Only what refers
-  // to entities that were not on the log by then may be missing. For a root of this end: whether the peer has
-  // been told so.
+  // to entities that were not on the log by then may be missing or still as it was before. For a root of this
+  // end: whether the peer has been told so.
   bool isWhole(Entity const& root) const;
   std::vector<Entity*> entities() const;
 
