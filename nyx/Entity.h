@@ -52,7 +52,8 @@ class Entity : public PtrInterface {
   template <class F>
   void eachStreamAdapter(F&& f) const;  // as reactors, the latest first
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
-  // more, and the peers get null for references to it, until it is joined as a root.
+  // more until it is joined as a root. References to it that are told from now on are null at the peer; those
+  // told before stay.
   void hasLeftTreeIs(bool hasLeft);
   bool hasLeftTree() const;  // the entity, or something above it
   // Nobody has heard of it yet, so nothing has changed since its constructor.
