@@ -2,11 +2,11 @@
 
 #include <alloca.h>
 
+#include <algorithm>
 #include <memory>
 #include <new>
 
 #include "nyx/FromPeer.h"
-#include "nyx/Snapshot.h"
 
 namespace Nyx {
 
@@ -34,6 +34,32 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
   NotifieeConst* const rest = firstReactor_;  // the adapter may have left the list
   return rest && rest->standsFirst_ ? rest->next_ : rest;
 }
+
+namespace {
+
+// While it lives, each reactor in a range of pointers that ends or gets another notifier becomes null there.
+// Nobody is held: whoever is told next may let go of what the others use.
+class Snapshot {
+ public:
+  using Place = Entity::NotifieeConst**;
+
+  Snapshot(Place first, Place last) : first_(first), last_(last), outer_(std::exchange(innermost_, this)) {}
+  ~Snapshot() { innermost_ = outer_; }
+  Snapshot(Snapshot const&) = delete;
+
+  static void forget(Entity::NotifieeConst const& reactor) {
+    for (Snapshot const* s = innermost_; s; s = s->outer_)
+      if (Place const at = std::find(s->first_, s->last_, &reactor); at != s->last_) *at = nullptr;
+  }
+
+ private:
+  static inline constinit thread_local Snapshot* innermost_ = nullptr;
+
+  Place const first_, last_;
+  Snapshot* const outer_;
+};
+
+}  // namespace
 
 // The first of them that is told of a change. One that nobody holds is in its constructor or destructor.
 inline Entity::NotifieeConst* Entity::firstListener(NotifieeConst* of) {
@@ -84,9 +110,10 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
       else if (reactor.notifierType_->isA(notifier))
         callHook(reactor);
     });
-  } catch (...) {            // what a reactor has let out
-    if (isTelling()) throw;  // one of them has made the change
-    ReactorErrors::take(*this);
+  } catch (...) {  // what a reactor has let out
+    bool const isPeersChange = ReactorErrors::Change::isOf(*this) && !isTelling();
+    if (!isPeersChange) throw;
+    ReactorErrors::keep();
   }
 }
 

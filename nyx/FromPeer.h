@@ -4,9 +4,9 @@
 #include <exception>
 #include <utility>
 
-namespace Nyx {
+#include "nyx/Entity.h"
 
-class Entity;
+namespace Nyx {
 
 // While it lives, the next child that a mutator would make is this one, which comes back to the tree.
 class Returning {
@@ -32,23 +32,25 @@ class ReactorErrors {
   // While it lives, the peer changes that entity.
   class Change {
    public:
-    explicit Change(Entity const* changed) : outer_(std::exchange(changed_, changed)) {}
-    ~Change() { changed_ = outer_; }
+    explicit Change(Ptr<Entity const> changed)
+        : changed_(std::move(changed)), outer_(std::exchange(current_, this)) {}
+    ~Change() { current_ = outer_; }
     Change(Change const&) = delete;
+    static bool isOf(Entity const& entity) { return kept_ && current_ && current_->changed_ == &entity; }
 
    private:
-    Entity const* const outer_;
+    static inline constinit thread_local Change const* current_ = nullptr;
+    Ptr<Entity const> const changed_;
+    Change const* const outer_;
   };
 
-  // For a handler of such an error about that entity.
-  static void take(Entity const& changed) {
-    if (!kept_ || changed_ != &changed) throw;
+  // For a handler of such an error.
+  static void keep() {
     if (!*kept_) *kept_ = std::current_exception();
   }
 
  private:
   static inline constinit thread_local std::exception_ptr* kept_ = nullptr;
-  static inline constinit thread_local Entity const* changed_ = nullptr;
   std::exception_ptr* const outer_;
 };
 
