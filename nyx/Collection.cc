@@ -102,6 +102,7 @@ void Tree::insert(Kind const& kind, void const* key, void const* value) {
   if (Node** const present = at(place)) {
     void* const held = (*present)->value(kind);
     Ptr<Entity> const child = kind.ownsEntities ? entityAt(held) : nullptr;
+    if (child) child->nyxMakeWay();
     kind.value.operations.assign(held, value);
     if (child) orphan(*child);
     return;

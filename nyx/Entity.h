@@ -51,6 +51,9 @@ class Entity : public PtrInterface {
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   template <class F>
   void eachStreamAdapter(F&& f) const;  // as reactors, the latest first
+  // Another child is about to take the place of this one, and reactors do not hear of it yet. The peers will:
+  // what refers to this one must not lead to the other there.
+  void nyxMakeWay() const;
   // The entity has lost its parent, or is the copy of a root that a peer has taken off. No log mirrors it any
   // more until it is joined as a root. References to it that are told from now on are null at the peer; those
   // told before stay.

@@ -222,6 +222,10 @@ StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
   return nullptr;
 }
 
+void Entity::nyxMakeWay() const {
+  eachStreamAdapter([](NotifieeConst& adapter) { static_cast<StreamAdapter&>(adapter).makeWay(); });
+}
+
 Ptr<StreamAdapter> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) {
   StreamAdapter* const adapter = out && out->log() ? nyxStreamAdapter(*out->log()) : nullptr;
   return adapter && adapter->isAttached() ? adapter : nullptr;

@@ -745,6 +745,52 @@ TEST_F(Connected, AChildWithoutAttributesArrivesInThePlaceOfAnother) {
   }
 }
 
+// What refers to the old one must not lead to the new one, which looks the same.
+TEST_F(Connected, AChildThatIsMadeInThePlaceOfAnotherIsAnotherOne) {
+  using Units::Meters;
+  Ptr<DedoduvConfig> chip;
+  DedoduvPortId const port(1);
+  struct {
+    char const* what;
+    std::function<Ptr<Entity>()> make;
+    std::function<void()> tell;
+  } const kinds[] = {
+      {"plain", [&] { return chip->newDedoduvPortConfig(port, 0); },
+       [&] { chip->dedoduvPortConfigNotify(port); }},
+      {"boxed", [&] { return chip->newSerdesSignalParamsMap(Meters(1), Meters(2), {}); },
+       [&] { chip->serdesSignalParamsMapNotify(Meters(1)); }},
+  };
+  enum Told { atOnce, later, never };
+  for (auto const& [what, make, tell] : kinds)
+    for (std::size_t const capacity : {1, 100000})
+      for (bool const isArriving : {false, true})
+        for (Told const told : {atOnce, later, never}) {
+          SCOPED_TRACE(testing::Message() << what << ' ' << capacity << ' ' << isArriving << ' ' << told);
+          connect({.capacity = capacity});
+          chip = new DedoduvConfig("chip");
+          Ptr<Inventory::Bcm10GBaseTPhy> const phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+          Ptr<Entity> const old = make();
+          phy->xcvrSlotIs(old);
+          agent.log->join(chip);
+          agent.log->join(phy);
+          while (!copyOf(old)) agent.log->run(), driver.log->run();
+          if (!isArriving) drain();
+          Ptr<Entity> const copyOfOld = copyOf(old);
+
+          Ptr<Entity> const present = make();
+          if (told == atOnce) tell();
+          drain();
+          if (told == later) tell();
+          drain();
+          Ptr<Entity> const copy = copyOf(present);
+          ASSERT_TRUE(copy);
+          EXPECT_EQ(copy->parent(), copyOf(chip));
+          EXPECT_NE(copy, copyOfOld);
+          EXPECT_FALSE(copyOfOld->parent());
+          EXPECT_NE(copyOf(phy)->xcvrSlot(), copy);
+        }
+}
+
 // ---- The authority for its own entities
 
 TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {

@@ -437,6 +437,16 @@ bool StreamAdapter::takeOwed(std::size_t index, void const* key) {
   return true;
 }
 
+// The peer removes this child before it is told of the one that takes its place.
+void StreamAdapter::makeWay() {
+  StreamAdapter* const owner = isOn_ ? log_->adapter(*entity_->parent()) : nullptr;
+  if (!owner) return;
+  std::size_t const index = owner->attributes_.index(entity_->parentAttrId());
+  void const* const key = entity_->keyInParent();
+  owner->mark(index, key);
+  owner->flowOut_->owed.emplace(index, owner->attribute(index), key);
+}
+
 void StreamAdapter::doThis() {
   if (!isOn_) return;
   freeResyncState();  // the peer may have lost what it has got of that

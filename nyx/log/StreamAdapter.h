@@ -143,6 +143,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   void unmark(std::size_t index, void const* key);
   bool isMarked(std::size_t index, void const* key) const;
   bool takeOwed(std::size_t index, void const* key);
+  void makeWay();
 
   std::size_t pass(FlowOut& flow, std::size_t index);
   bool passAttribute(FlowOut& flow, std::size_t index);

@@ -187,6 +187,20 @@ void Change::set(Entity& entity, NyxAttr const& a) {
   }
 }
 
+void Change::replace(Entity& child) {
+  Entity& owner = *child.parent();
+  NyxAttr const& a = *child.parentAttr();
+  Name const name = child.name();
+  Values arguments(a.creationParameters().size());
+  eachCreatorArgument(a, [&](CreatorArgument const& argument) {
+    arguments.add(Value(argument.type, argument.attribute ? argument.attribute->field(&child) : &name));
+  });
+  if (tell) tell(child.fullName().str() + " makes way for one that looks the same");
+  child.nyxMakeWay();
+  a.remove(&owner, arguments, nullptr);
+  a.set(&owner, arguments, nullptr);
+}
+
 void Change::remove(Entity& entity, NyxAttr const& a) {
   if (!a.isCollection()) {
     if (tell) tell(entity.fullName().str() + "." + a.name + " removed");

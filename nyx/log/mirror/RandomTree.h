@@ -75,6 +75,8 @@ class Change {
   // Sets, creates or removes something. The mutators may refuse it.
   void apply(Entity& entity, NyxAttr const& attribute);
   void set(Entity& entity, NyxAttr const& attribute);
+  // Puts one that looks the same into the place of a child, as newX() does.
+  void replace(Entity& child);
 
   std::function<void(std::string const&)> tell;
 

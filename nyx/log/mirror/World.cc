@@ -308,16 +308,23 @@ void World::fill(int side, Random& random) {
     } catch (RangeException const&) {  // a value that the entity refuses
     }
   };
+  Ptr<Entity> const old = before.empty() ? nullptr : random.of(before);
+  bool const replaces = old && old->keyInParent() && random.oneIn(2);
   muteIs(true);
-  set(owner, a);
+  if (replaces)
+    change.replace(*old);
+  else
+    set(owner, a);
   muteIs(false);
   owner.eachChild([&](Ptr<Entity> const& child) {
     if (child && std::find(before.begin(), before.end(), child) == before.end()) after.push_back(child);
   });
   for (Ptr<Entity> const& child : after) {
     for (NyxAttr const* const changed : cast_.attributes(*child->fwkType())) set(*child, *changed);
+    if (replaces && random.oneIn(2)) continue;  // the peers hear all the same
     tell(side, "tells of it");
-    for (End* end : ends(side)) owner.fwkType()->childAttrLogIs(a, child, &end->log->out());
+    for (End* end : ends(side))
+      owner.fwkType()->childAttrLogIs(*child->parentAttr(), child, &end->log->out());
   }
 }
 
