@@ -94,6 +94,11 @@ std::string remover(Member const& m) {
   return m.isCollection() ? "Nyx::call<Nyx::taking<{Key}>(&{C}::{x}Del)>" : "";
 }
 
+std::string teller(Member const& m) {
+  if (m.kind == Kind::child) return "Nyx::tell<&{C}::NotifieeConst::on{X}, {id}>";
+  return m.kind == Kind::children ? "Nyx::call<&{C}::{x}Notify>" : "";
+}
+
 std::string aliasOf(Member const& m) {
   if (m.kind != Kind::alias) return "";
   std::string ids;
@@ -120,6 +125,7 @@ std::string attributeRow(Member const& m) {
       .add("get", reader(m))
       .add("set", m.isChangeable() && owner.isObject() ? "Nyx::call<&{C}::{x}Is>" : "")
       .add("remove", remover(m))
+      .add("tell", teller(m))
       .add("aliasOf", aliasOf(m))
       .add("parameters", m.parameters.empty() ? "" : parameterTable(m));
   return filled("    " + row.text() + ",", wordsOf(m, owner));

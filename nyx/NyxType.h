@@ -105,6 +105,7 @@ struct NyxAttr {
   Call get = nullptr;                       // without a field: computes the value
   Call set = nullptr;                       // the mutator; without one a changeable field is assigned
   Call remove = nullptr;                    // children and elements
+  Call tell = nullptr;                      // children: the reactors hear of it
   std::array<AttributeId, 2> aliasOf{};     // another attribute, and perhaps a field of its value
   std::span<Parameter const> parameters{};  // functions
 

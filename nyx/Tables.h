@@ -46,6 +46,12 @@ struct Caller<function> {
 template <auto function>
 inline constexpr Call call = Caller<function>::call;
 
+// Tells the reactors of an attribute that has no keys.
+template <auto hook, AttributeId id>
+void tell(void* object, void const* const*, void*) {
+  static_cast<Entity*>(object)->nyxTell(id, hook);
+}
+
 // Chooses among the functions of one name the one that takes these.
 template <class... A, class T, class R>
 constexpr auto taking(R (T::*function)(A...)) {

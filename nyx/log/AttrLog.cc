@@ -385,7 +385,8 @@ void AttrLog::arrive(NyxType const& type, In& in) {
   if (own && !own->isCopy_ && own->entity_->fwkType() == &type && told.fitCopy(*own->entity_)) {
     if (options_.isAuthority) return own->tellAgain();
     own->checkWritable();
-    return own->complete(told);
+    own->complete(told);
+    return;
   }
 
   if (!arrivals_) throw AttrLogRecordException("no directory for what the peer joins");

@@ -190,6 +190,46 @@ TEST_F(Connected, AChildThatIsReplacedWhileItsOwnerIsOffTheLogIsAnotherOne) {
   EXPECT_EQ(copyOf(owner)->phyConfig("phy"), copyOf(present));
 }
 
+// What the agent's children refer to is off the log when these are made, so the driver gets null first.
+TEST_F(Connected, WhoWatchesAnOwnerHearsOfConstantReferencesThatArriveLater) {
+  using namespace ZezuduZeduded;
+  struct Sensors : DedoduvConfig::Notifiee {
+    void onDedoduvTempSensorConfig(Hardware::SensorId id) override {
+      heard.push_back(notifier()->dedoduvTempSensorConfig(id)->tempSensorEnvConfig());
+    }
+    std::vector<Ptr<Entity const>> heard;
+  };
+  struct Status : MmuStatusDir::Notifiee {
+    void onDedoduvMmuStatus() override { heard.push_back(notifier()->dedoduvMmuStatus()->config()); }
+    std::vector<Ptr<Entity const>> heard;
+  };
+  Ptr<TempSensorConfig> const temperature = new TempSensorConfig("temperature");
+  Ptr<DedoduvMmuConfig> const config = new DedoduvMmuConfig("config");
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  Ptr<MmuStatusDir> const dir = new MmuStatusDir("dir");
+  driver.log->join(temperature);
+  driver.log->join(config);
+  agent.log->join(chip);
+  agent.log->join(dir);
+  drain();
+  auto const sensors = Nyx::Testing::watch<Sensors>(copyOf(chip));
+  auto const status = Nyx::Testing::watch<Status>(copyOf(dir));
+  Ptr<TempSensorConfig> const agentsTemperature = copyOf(temperature);
+  Ptr<DedoduvMmuConfig> const agentsConfig = copyOf(config);
+
+  driver.log->leave(temperature);
+  driver.log->leave(config);
+  drain();
+  chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), agentsTemperature);
+  dir->dedoduvMmuStatusIs("status", agentsConfig);
+  drain();
+  driver.log->join(temperature);
+  driver.log->join(config);
+  drain();
+  EXPECT_THAT(sensors->heard, testing::ElementsAre(nullptr, temperature));
+  EXPECT_THAT(status->heard, testing::ElementsAre(nullptr, config));
+}
+
 // The driver makes a root of its own from the copy of one that has left the log.
 TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   using Hardware::Phy::DiraduQsfpPlusConfig, Hardware::XcvrController::QsfpPlusControllerConfig;

@@ -304,7 +304,7 @@ bool StreamAdapter::bringBack(std::size_t index, void const* key, ToldArguments&
   NyxAttr const& a = attribute(index);
   StreamAdapter* const known = log_->known(childId_);
   if (known && known->entity_ == child(a, key)) {
-    known->complete(told);
+    if (known->complete(told)) change(a.tell, &key, index, key);
     return true;
   }
   Ptr<Entity> const copy = log_->returning(childId_, a.type, told);
@@ -384,12 +384,13 @@ void StreamAdapter::applyArguments(ToldArguments const& told) {
 }
 
 // Other peers hear too of what has changed among the arguments of a copy.
-void StreamAdapter::complete(ToldArguments& told) {
+bool StreamAdapter::complete(ToldArguments& told) {
   Ptr<Entity> const kept(entity_);  // what a reference lets go of may end, and somebody hear of that
-  if (!told.complete(*entity_)) return;
+  if (!told.complete(*entity_)) return false;
   entity_->eachStreamAdapter([this](NotifieeConst& reactor) {
     if (&reactor != this) static_cast<StreamAdapter&>(reactor).tellAgain();
   });
+  return true;
 }
 
 // The copy that a record means by an id which is not that of what stands in its place. Null for a new id.

@@ -222,7 +222,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
   bool prepare(Entity& child, std::size_t index, void const* key, ToldArguments& told, bool isNew);
   void bindChild(NyxAttr const& owner, void const* key);
   void applyArguments(ToldArguments const& told);
-  void complete(ToldArguments& told);
+  bool complete(ToldArguments& told);
 
   void beginTransfer(std::size_t index);
   void openFirstTransfers();
