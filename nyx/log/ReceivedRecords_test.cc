@@ -5,6 +5,7 @@
 
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
+#include "mmu/DiraduMmu.h"
 #include "nyx/AttrLog.h"
 #include "nyx/Testing.h"
 #include "nyx/log/RecordTesting.h"
@@ -615,6 +616,13 @@ TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
     all.push_back(marker(entity, attribute, kEnd));
     return all;
   };
+  // An element that has its key behind all that may be refused.
+  std::string const queue =
+      items(U32(99), U32(0), U32(0), U16(0), U32(0), U8(0), U32(0), U16(0), U32(0), U16(0), U8(7));
+  auto const profile = Ptr(new ZezuduZeduded::DedoduvQueueConfig("profile"));
+  log->join(profile);
+  answersTo({});
+  U64 const queues = log->adapter(*profile)->entityId();
   struct {
     char const* what;
     Record record;
@@ -633,7 +641,12 @@ TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
        "allowed\"",
        whole(kOwnPort, 391)},
       {"a child that refers to another type", created(kOwn + 1, 274, items(U8(7), kGpo, U64(30))), wrongType,
-       whole(kOwn, 274)},
+       Records{open(kOwn, -274, item(U8(7)))}},
+      {"a child that is cut", created(kOwn + 1, 267, items(U16(9))),
+       "Hardware::Diradu::DedoduvConfig::dedoduvPortConfig of 'own': a record ends within an item",
+       Records{open(kOwn, -267, item(U16(9)))}},
+      {"an element with an unknown enumerator", open(queues + 1, 261, queue), "MmuQueueConfig::ConfigMode",
+       Records{open(queues, -261, item(U8(7)))}},
       {"a key that is no number", open(kOwn + 1, -273, item(std::numeric_limits<double>::quiet_NaN())),
        "a key that is not a number",
        whole(kOwn, 273, {created(kOwn, 273, items(1.0, 2.0, U16(0), U16(0), U16(0), U64(6)))})},

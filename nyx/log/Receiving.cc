@@ -18,18 +18,28 @@ void readKey(NyxAttr const& collection, void const* element, Value& key) {
   if (object) key = collection.type.attribute(collection.keyAttribute)->field(object);
 }
 
-// The same for a value that is refused for something else that it holds.
-std::optional<Value> keyOfRefused(NyxAttr const& collection, In& in) {
+// The key in a record that is refused for something else. None where that cannot be read.
+std::optional<Value> keyOfRefused(NyxAttr const& attribute, In in) {
   std::optional<Value> key;
-  collection.type.eachAttribute([&](NyxAttr const& a) {
-    if (!a.isStored()) return;
-    Value field(a.type);
+  auto const read = [&](NyxType const& type, bool isKey) {
+    Value item(type);
     try {
-      a.type.operations.read(a.type, field.get(), in);
-      if (std::string_view(a.name) == collection.keyAttribute) key.emplace(field);
+      type.operations.read(type, item.get(), in);
+      if (!isKey) return;
+      checkKey(type, item.get());
+      key.emplace(item);
     } catch (RangeException const&) {
     }
-  });
+  };
+  try {
+    if (attribute.kind == AttrKind::values)
+      attribute.type.eachAttribute([&](NyxAttr const& field) {
+        if (field.isStored()) read(field.type, std::string_view(field.name) == attribute.keyAttribute);
+      });
+    else if (attribute.isCollection() && attribute.kind != AttrKind::references)
+      read(*attribute.keyType, true);
+  } catch (AttrLogRecordException const&) {  // it ends too early
+  }
   return key;
 }
 
@@ -552,13 +562,15 @@ void StreamAdapter::answer(AttributeId& id, U32 kind, In& in) {
   Marker const marker = Marker(kind);
   if (index == StreamedAttrs::kNone || marker == Marker::begin || marker == Marker::abort) return;
   if (marker == Marker::end) return answerItem(index, nullptr);
+  bool const isKeyAlone = isRemoval || marker == Marker::keep;
+  In const record = in;
   try {
-    bool const isKeyAlone = isRemoval || marker == Marker::keep;
     std::optional<Value> const key = isKeyAlone ? nextKey(index, isRemoval, in) : judge(index, in);
     if (argumentsEnd) in.skipTo(argumentsEnd);
     answerItem(index, key ? key->get() : nullptr);
   } catch (...) {
-    answerItem(index, nullptr);
+    std::optional<Value> const key = isKeyAlone ? std::nullopt : keyOfRefused(attribute(index), record);
+    answerItem(index, key ? key->get() : nullptr);
     throw;
   }
 }
