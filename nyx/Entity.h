@@ -26,7 +26,8 @@ class Entity : public PtrInterface {
   void const* keyInParent() const;  // the attribute that the parent keys it by; null for a single child
   // The way to this entity from the root of its tree, as in
   // 'sys'.dedoduvConfig['chip/0'].dedoduvPortConfig[5]
-  String8 fullName() const;
+  // One that is much longer than `most` characters starts at an owner on the way.
+  String8 fullName(std::size_t most = std::string::npos) const;
   String8 attributeString(AttributeId id) const;  // "unknown" for an id that no level of the type has
   virtual bool nyxHasAttrLogInterface() const { return true; }  // it can be mirrored
 

@@ -85,16 +85,23 @@ constexpr Forms kReference{print, parse, writeReference, readReference};
 
 constinit Operations const kReferenceOperations = operationsOf<Ptr<Entity>, kReference>();
 
-String8 Entity::fullName() const {
-  NyxAttr const* place = parentAttr();
-  if (!place) return valueToStrep(name_);
-  std::string way = parent_->fullName().str() + "." + place->name;
-  if (void const* const key = keyInParent()) {
-    way += '[';
-    place->keyType->operations.print(*place->keyType, key, way);
-    way += ']';
+String8 Entity::fullName(std::size_t most) const {
+  std::string way;
+  Entity const* from = this;
+  while (NyxAttr const* const place = from->parentAttr()) {
+    if (from->name_.size() + way.size() > most) break;
+    std::string step = std::string(".") + place->name;
+    if (void const* const key = from->keyInParent()) {
+      step += '[';
+      place->keyType->operations.print(*place->keyType, key, step);
+      step += ']';
+    }
+    way.insert(0, step);
+    from = from->parent_;
   }
-  return way;
+  std::string start;
+  printQuoted(std::string_view(from->name_).substr(0, most), start);
+  return start + way;
 }
 
 }  // namespace Nyx

@@ -47,6 +47,13 @@ TEST_F(ReferenceText, IsTheWayFromTheRoot) {
   EXPECT_EQ(strepToValue<Ptr<Entity>>(R"("sys".dedoduvConfig["it's ]."])"), config->dedoduvConfig("it's ]."));
 }
 
+TEST_F(ReferenceText, StartsAtAnOwnerOnTheWayWhenItIsCut) {
+  Ptr<Entity> const port = chip->dedoduvPortConfigIs(DedoduvPortId(5), 3);
+  EXPECT_EQ(port->fullName(100), port->fullName());
+  EXPECT_EQ(port->fullName(25), "'chip/0'.dedoduvPortConfig[5]");
+  EXPECT_EQ(chip->fullName(4), "'chip'");
+}
+
 TEST_F(ReferenceText, LeadsNowhereWithoutAnError) {
   for (char const* text :
        {"'other'", "'sys'.dedoduvConfig['chip/1']", "'sys'.dedoduvConfig['chip/1'].ham", "'sys'.features",

@@ -104,10 +104,14 @@ TEST_F(Received, WhatIsRefused) {
        "allowed\""},
       {"a value that is cut", open(kConfig, 266, "half"),
        "Hardware::Diradu::Config::counterPollPeriod of 'sys'" + tooShort},
+      {"a value of an entity without a name", open(kPort, 388, ""),
+       "Hardware::Diradu::DedoduvPortConfig::txDirectXcvrConnection of "
+       "'sys'.dedoduvConfig['chip'].dedoduvPortConfig[1]" +
+           tooShort},
       {"a text that is longer than its record", created(kConfig, 258, items(U32(9), "x")), chips + tooShort},
       {"a child without an id", created(kConfig, 258, item("chip2")), chips + tooShort},
       {"a child that lacks an argument", created(kChip, 267, items(U16(5), U64(20))),
-       "Hardware::Diradu::DedoduvConfig::dedoduvPortConfig of 'chip'" + tooShort},
+       "Hardware::Diradu::DedoduvConfig::dedoduvPortConfig of 'sys'.dedoduvConfig['chip']" + tooShort},
       {"a removal without a key", open(kConfig, -258, ""), chips + tooShort},
       {"a child with the id of another", created(kConfig, 258, items("chip2", kPort)), chips + otherId},
       {"a child with an id of this end", created(kConfig, 258, items("chip2", U64(101))), chips + otherId},
@@ -872,10 +876,14 @@ TEST_F(Received, MarkersTakeNoLongerThanTheElementsThatTheyAreAbout) {
 TEST_F(Received, MalformedRecordsTakeNoLongerForALongName) {
   auto const seconds = [&](std::size_t length) {
     Ptr<AttrLog> const peer = new AttrLog(arrivals);
-    peer->received(bytesOf(joined("Hardware::Diradu::Config", items(std::string(length, 'x'), U64(20)))));
+    std::string const name(length, 'x');
+    for (Record const& record :
+         {joined("Hardware::Diradu::Config", items(name, U64(20))), created(20, 258, items(name, U64(22))),
+          created(22, 267, items(U16(1), U8(2), U64(24)))})
+      peer->received(bytesOf(record));
     peer->run();
     std::string records;
-    for (int i = 0; i < 2000; ++i) records += bytesOf(open(20, 266, ""));
+    for (int i = 0; i < 2000; ++i) records += bytesOf(i % 2 ? open(20, 266, "") : open(24, 388, ""));
     peer->received(records);
     return secondsOf([&] { peer->run(); });
   };

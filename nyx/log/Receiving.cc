@@ -107,14 +107,13 @@ void StreamAdapter::apply(AttributeId& id, U32 kind, In& in) {
   }
 }
 
-// A record about that attribute is malformed. The peer may send any number of them, and have given the entity
-// a very long name.
+// A record about that attribute is malformed. The peer may send any number of them, and have given very long
+// names or made a deep tree.
 void StreamAdapter::refuse(AttributeId id, AttrLogRecordException const& error) const {
-  constexpr std::size_t kMostOfName = 100;
-  Name const name = std::string_view(entity_->name()).substr(0, kMostOfName);
+  constexpr std::size_t kMostOfWay = 200;
   String8 const attribute = entity_->attributeString(S32(id) < 0 ? -id : id);
   throw AttrLogRecordException(entity_->fwkType()->fullName() + "::" + attribute.str() + " of " +
-                               valueToStrep(name).str() + ": " + error.what());
+                               entity_->fullName(kMostOfWay).str() + ": " + error.what());
 }
 
 void StreamAdapter::applyChange(AttributeId& id, In& in) {
