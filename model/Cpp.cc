@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <numeric>
@@ -52,9 +51,10 @@ std::string cppMember(Operand const& operand, Type const& user) {
 
 // A whole number that no integer of C++ holds is one with a fraction there.
 std::string cppNumber(std::string const& text) {
-  long double const size = std::abs(std::strtold(text.c_str(), nullptr));
-  if (size <= INT64_MAX || text.find('.') != text.npos) return text;
-  return text + (size <= UINT64_MAX ? "u" : ".0");
+  long double const number = std::strtold(text.c_str(), nullptr);
+  if (number == INT64_MIN) return "INT64_MIN";  // the digits alone are too much for a signed number
+  if ((INT64_MIN < number && number <= INT64_MAX) || text.find('.') != text.npos) return text;
+  return text + (0 < number && number <= UINT64_MAX ? "u" : ".0");
 }
 
 std::string cppOperand(Operand const& operand, Type const& user) {
@@ -70,6 +70,31 @@ std::string cppOperand(Operand const& operand, Type const& user) {
     default:
       return operand.text;
   }
+}
+
+// What a number is computed in. Unsigned numbers keep the low bits of all sums and products, so whatever fits
+// the result is right, even if a step before does not.
+std::string computedIn(Type const& result) {
+  if (result.name == "double") return "double";
+  return sizeOf(result) <= 4 ? "U32" : "U64";
+}
+
+std::string converted(std::string const& number, std::string const& from, std::string const& to) {
+  return from == to ? number : to + "(" + number + ")";
+}
+
+// What a constant or a derived value gives.
+std::string cppResult(Member const& m, Type const& user) {
+  if (m.kind != Kind::derived) return cppConstant(m.value, user);
+  std::string const result = cppName(*m.type, user);
+  if (m.value.size() == 1) return result + "(" + cppOperand(m.value.front(), user) + ")";
+  std::string const common = computedIn(*m.type);
+  std::string formula;
+  for (Operand const& o : m.value) {
+    if (o.operation) formula += std::string{' ', o.operation, ' '};
+    formula += converted(cppOperand(o, user), o.path.empty() ? "" : o.path.back()->type->name, common);
+  }
+  return converted(formula, common, result);
 }
 
 std::string cppParameter(Member const& member, Type const& user) {
@@ -92,7 +117,7 @@ std::string initialValue(Member const& m) {
   Type const& type = *m.type;
   bool const isClass = type.kind != Type::Kind::builtin && type.kind != Type::Kind::enumeration;
   if (!m.value.empty()) {
-    std::string const value = cppExpression(m.value, *m.owner);
+    std::string const value = cppConstant(m.value, *m.owner);
     return isClass ? "{" + value + "}" : " = " + value;
   }
   if (type.kind == Type::Kind::enumeration)
@@ -167,11 +192,8 @@ std::string cppValue(Member const& member, Type const& user) {
   return member.holdsEntities() ? "Nyx::Ptr<" + type + ">" : type;
 }
 
-std::string cppExpression(Expression const& expression, Type const& user) {
-  std::string text;
-  for (Operand const& o : expression)
-    text += (o.operation ? std::string{' ', o.operation, ' '} : "") + cppOperand(o, user);
-  return text;
+std::string cppConstant(Expression const& value, Type const& user) {
+  return value.empty() ? "" : cppOperand(value.front(), user);
 }
 
 void ParameterList::add(std::string const& type, std::string const& name) {
@@ -195,12 +217,6 @@ std::string initializers(Type const& type) {
       forBase += ", " + m->name;
   if (!forBase.empty()) own = ", " + cppName(*type.base, type) + "(" + forBase.substr(2) + ")" + own;
   return own.empty() ? "" : " : " + own.substr(2);
-}
-
-// What a constant or a formula gives. C++ computes small numbers as `int`, and mixed ones as the widest.
-std::string cppResult(Member const& m, Type const& user) {
-  std::string const result = cppExpression(m.value, user);
-  return m.kind == Member::Kind::derived ? cppName(*m.type, user) + "(" + result + ")" : result;
 }
 
 Words wordsOf(Member const& m, Type const& user) {

@@ -23,8 +23,8 @@ std::string cppParameter(Type const& type, Type const& user);
 // Entities travel as counted pointers.
 std::string cppValue(Member const& member, Type const& user);
 
-// Without a conversion to the type that it is meant for.
-std::string cppExpression(Expression const& expression, Type const& user);
+// A default, a bound or a constant; empty where there is none.
+std::string cppConstant(Expression const& value, Type const& user);
 
 // Parameters as a declaration writes them, "U8 txLane, U8 rxLane", and as a call does, "txLane, rxLane".
 struct ParameterList {

@@ -110,12 +110,12 @@ bool isBounded(Type const& type) { return type.kind == Type::Kind::wrapper && ty
 // The error names the bounds as the model does.
 void addBounds(Type const& type, Words& words) {
   auto named = [&](Expression const& bound) {
-    return (bound.front().kind == Operand::Kind::member ? type.name + "::" : "") + cppExpression(bound, type);
+    return (bound.front().kind == Operand::Kind::member ? type.name + "::" : "") + cppConstant(bound, type);
   };
   std::string const highestOfAll = "0x" + std::string(std::stoi(type.wrapped->name.substr(1)) / 4, 'f');
   words["wrapped"] = type.wrapped->name;
-  words["lowest"] = type.lowest.empty() ? "0" : cppExpression(type.lowest, type);
-  words["highest"] = type.highest.empty() ? highestOfAll : cppExpression(type.highest, type);
+  words["lowest"] = type.lowest.empty() ? "0" : cppConstant(type.lowest, type);
+  words["highest"] = type.highest.empty() ? highestOfAll : cppConstant(type.highest, type);
   words["bounds"] = (type.lowest.empty() ? "" : "< " + named(type.lowest) + " or ") + "> " +
                     (type.highest.empty() ? highestOfAll : named(type.highest));
 }

@@ -17,6 +17,11 @@ namespace {
 
 struct Range {
   long double lowest, highest;
+  bool isWhole = true;
+
+  bool has(long double number) const {
+    return lowest <= number && number <= highest && (!isWhole || number == std::floor(number));
+  }
 };
 
 template <typename Number>
@@ -25,11 +30,13 @@ constexpr Range rangeOf() {
 }
 
 constexpr long double infinity = std::numeric_limits<long double>::infinity();
+constexpr Range allNumbers = {-infinity, infinity, false};
+constexpr Range wholeNumbers = {rangeOf<int64_t>().lowest, rangeOf<uint64_t>().highest};  // of C++
 
 std::map<std::string_view, Range> const builtinRanges = {
     {"U8", rangeOf<uint8_t>()},   {"U16", rangeOf<uint16_t>()}, {"U32", rangeOf<uint32_t>()},
     {"U64", rangeOf<uint64_t>()}, {"S8", rangeOf<int8_t>()},    {"S16", rangeOf<int16_t>()},
-    {"S32", rangeOf<int32_t>()},  {"S64", rangeOf<int64_t>()},  {"double", {-infinity, infinity}}};
+    {"S32", rangeOf<int32_t>()},  {"S64", rangeOf<int64_t>()},  {"double", allNumbers}};
 
 // Of a number or a constant.
 long double valueOf(Operand const& operand) {
@@ -72,9 +79,24 @@ bool fits(Operand const& operand, Type const& type) {
       break;
   }
   std::optional<Range> const range = numbersOf(type);
-  long double const value = valueOf(operand);
-  return range && range->lowest <= value && value <= range->highest &&
-         (unwrapped(type).name == "double" || value == std::floor(value));
+  return range && range->has(valueOf(operand));
+}
+
+// Whether a number can be computed from the operand. Whole ones are computed without fractions.
+bool isPartOf(Type const& result, Operand const& operand) {
+  if (!isNumber(result)) return false;
+  bool const isWhole = isWholeNumber(result);
+  if (operand.kind == Operand::Kind::member) {
+    Type const& type = *operand.path.back()->type;
+    return isWhole ? isWholeNumber(type) : isNumber(type);
+  }
+  bool const isNumeral = operand.kind == Operand::Kind::number || operand.kind == Operand::Kind::infinity;
+  return isNumeral && (isWhole ? wholeNumbers : allNumbers).has(valueOf(operand));
+}
+
+std::string whatComputes(Type const& result) {
+  if (!isNumber(result)) return "a single " + result.name;
+  return isWholeNumber(result) ? "whole numbers of up to 64 bits" : "numbers";
 }
 
 std::string whatFits(Type const& type) {
@@ -175,14 +197,11 @@ class ExpressionChecker {
         return checkFits(operand, *member.type);
       if (member.fixed && isMember && mayChange(*operand.path.front()))
         fail(operand.line, "'" + operand.text + "' may change, expected what never does for " + member.name);
-      Type const& type = isMember ? *operand.path.back()->type : *member.type;
-      bool const isSame = isMember && member.value.size() == 1 && &type == member.type.type;
-      bool const isNumeral = operand.kind == Operand::Kind::number ||
-                             (operand.kind == Operand::Kind::infinity && type.name == "double");
-      bool const isArithmetic = isNumber(*member.type) && isNumber(type) && (isMember || isNumeral);
-      if (!isSame && !isArithmetic)
+      bool const isAlone = isMember && member.value.size() == 1;
+      bool const isSame = isAlone && operand.path.back()->type.type == member.type.type;
+      if (!isSame && !isPartOf(*member.type, operand))
         fail(operand.line, "'" + operand.text + "' cannot be part of " + member.name + ", expected " +
-                               (isNumber(*member.type) ? "numbers" : "a single " + member.type->name));
+                               whatComputes(*member.type));
     }
   }
 
