@@ -1,4 +1,6 @@
 // Enumerations and classes, as the headers declare them.
+#include <algorithm>
+
 #include "Code.h"
 #include "Cpp.h"
 #include "Members.h"
@@ -83,7 +85,7 @@ class {C}{base} {
 
   {comparison}
 
-  {C}(Nyx::String::IteratorConst& it, Nyx::String::IteratorConst const& end) { Nyx::parse(it, end, *this); }
+  {textReader}
   {C}(Nyx::NboAttrLog::In* in, Nyx::StreamBogon) { Nyx::read(*in, *this); }
 
   {enumerationObjects}
@@ -98,6 +100,8 @@ class {C}{base} {
 )";
 
 constexpr char kConstructor[] = "{explicit}{C}({parameters}){initializers} {}";
+constexpr char kTextReader[] =
+    R"({C}(Nyx::String::IteratorConst& it, Nyx::String::IteratorConst const& end) { Nyx::parse(it, end, *this); })";
 constexpr char kBoundedConstructor[] =
     R"(explicit {C}(U64 value) : value_(Nyx::within<{wrapped}>(value, {lowest}, {highest}, "{C}::value {bounds} not allowed")) {})";
 constexpr char kHash[] = "U32 hash() const { return Nyx::hashOf(value_); }";
@@ -106,6 +110,12 @@ constexpr char kOrdered[] = "auto operator<=>({C} const&) const = default;";
 
 // A bounded constructor takes the whole number, so that none fits by losing its upper bits.
 bool isBounded(Type const& type) { return type.kind == Type::Kind::wrapper && type.wrapped->name[0] == 'U'; }
+
+// Two C texts are its arguments, and must not pass for the ends of one to read it from.
+bool isMadeFromTwoTexts(Type const& type) {
+  auto const isText = [](Member const* argument) { return argument->type->isText(); };
+  return type.constructorArguments.size() == 2 && std::ranges::all_of(type.constructorArguments, isText);
+}
 
 // The error names the bounds as the model does.
 void addBounds(Type const& type, Words& words) {
@@ -130,6 +140,7 @@ std::string valueDeclaration(Type const& type) {
   words["constructor"] = isBounded(type)                     ? filled(kBoundedConstructor, words)
                          : type.constructorArguments.empty() ? ""
                                                              : filled(kConstructor, words);
+  words["textReader"] = isMadeFromTwoTexts(type) ? "" : filled(kTextReader, words);
   words["hash"] = isWrapper && type.ordered && !isDouble ? kHash : "";
   words["comparison"] = filled(type.ordered ? kOrdered : kEqual, words);
   return filled(kValue, words);

@@ -22,5 +22,12 @@ TEST(Notation, NumbersKeepTheirSigns) {
   EXPECT_EQ(Deep().less(), -1e19);
 }
 
+TEST(Notation, TwoTextsMakeAValue) {
+  char const* a = "first";
+  char const* b = "second";
+  EXPECT_EQ(Texts(a, b).a(), "first");
+  EXPECT_EQ(Texts(a, b).b(), "second");
+}
+
 }  // namespace
 }  // namespace Odd
