@@ -58,11 +58,13 @@ TEST(MmuProfileQStatus, StartsWithoutAlpha) {
 
 TEST(ConfigMode, IsNamedWithItsClassByNumberAndWithoutByName) {
   EXPECT_EQ(MmuQueueConfig::ConfigModeInstance("userDefined"), MmuQueueConfig::userDefined);
-  EXPECT_THAT([] { MmuQueueConfig::ConfigModeInstance(2); },
+  U32 const unknown = Nyx::Testing::unknownNumber<MmuQueueConfig::ConfigMode>();
+  EXPECT_THAT([&] { MmuQueueConfig::ConfigModeInstance(unknown); },
               ThrowsMessage<RangeException>("MmuQueueConfig::ConfigMode"));
   EXPECT_THAT([] { MmuQueueConfig::ConfigModeInstance("userdefined"); },
               ThrowsMessage<RangeException>("ConfigMode"));
-  EXPECT_EQ(stringValue(MmuQueueConfig::ConfigMode(2)), "MmuQueueConfig::ConfigMode(2)");
+  EXPECT_EQ(stringValue(MmuQueueConfig::ConfigMode(unknown)),
+            "MmuQueueConfig::ConfigMode(" + std::to_string(unknown) + ")");
   EXPECT_EQ(valueToStrep(MmuQueueConfig::userDefined), "'userDefined'");
 }
 

@@ -1,4 +1,4 @@
-// Help for tests: reactors that watch an entity and write down what they hear.
+// Help for tests: reactors that watch an entity and write down what they hear, and numbers of no enumerator.
 #pragma once
 
 #include <string>
@@ -38,5 +38,11 @@ class Recorder : public Entity::NotifieeConst {
 };
 
 inline Ptr<Recorder> record(Ptr<Entity const> const& entity) { return watch<Recorder>(entity); }
+
+// The number behind the last enumerator, however many there are.
+template <class E>
+U32 unknownNumber() {
+  return U32(typeOf<E>().enumerators.size());
+}
 
 }  // namespace Nyx::Testing

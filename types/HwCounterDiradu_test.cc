@@ -46,7 +46,7 @@ TEST(CounterType, KeepsTheNumbersThatPeersKnow) {
     char const* name;
   } const cases[] = {{0, "inOctets"},       {9, "outBroadcastPkts"},         {10, "outMulticastPkts"},
                      {30, "fragments"},     {39, "in4095To9216OctetFrames"}, {51, "outPfcFrames"},
-                     {68, "outPfc7Frames"}, {69, "CounterType(69)"}};
+                     {68, "outPfc7Frames"}, {1000, "CounterType(1000)"}};
   for (auto const& [number, name] : cases) EXPECT_EQ(stringValue(CounterType(number)), name);
 }
 

@@ -57,9 +57,13 @@ TEST(DbgCounterType, KeepsTheNumbersThatPeersKnow) {
   struct {
     U32 number;
     char const* name;
-  } const cases[] = {{0, "nonCongestionDiscard"}, {18, "txL2MTUError"}, {45, "bcmDbgCntMACLMT_NODROPCounter"},
-                     {69, "txFCSError"},          {71, "rxL2MTUError"}, {91, "wredNonEctDropPktCounter"},
-                     {92, "DbgCounterType(92)"}};
+  } const cases[] = {{0, "nonCongestionDiscard"},
+                     {18, "txL2MTUError"},
+                     {45, "bcmDbgCntMACLMT_NODROPCounter"},
+                     {69, "txFCSError"},
+                     {71, "rxL2MTUError"},
+                     {91, "wredNonEctDropPktCounter"},
+                     {1000, "DbgCounterType(1000)"}};
   for (auto const& [number, name] : cases) EXPECT_EQ(stringValue(DbgCounterType(number)), name);
 }
 

@@ -5,10 +5,12 @@
 
 #include <sstream>
 
+#include "nyx/Testing.h"
+
 namespace Hardware::Diradu {
 namespace {
 
-using Nyx::RangeException, Nyx::strepToValue, testing::ThrowsMessage;
+using Nyx::RangeException, Nyx::strepToValue, Nyx::Testing::unknownNumber, testing::ThrowsMessage;
 
 TEST(DedoduvPortId, StartsAtPort0WhichIsAPort) {
   EXPECT_EQ(DedoduvPortId().value(), 0);
@@ -141,7 +143,8 @@ TEST(DedoduvSerdes, ReadsAFieldAgainFromItsDefault) {
 
 TEST(Enumeration, IsFoundByNumberAndByName) {
   EXPECT_EQ(DedoduvPortModeInstance(11), portModeHg100G);
-  EXPECT_THAT([] { DedoduvPortModeInstance(12); }, ThrowsMessage<RangeException>("DedoduvPortMode"));
+  EXPECT_THAT([] { DedoduvPortModeInstance(unknownNumber<DedoduvPortMode>()); },
+              ThrowsMessage<RangeException>("DedoduvPortMode"));
   EXPECT_EQ(DiraduManagedPhyInstance("noPhy"), 8);
   EXPECT_THAT([] { DiraduManagedPhyInstance("NoPhy"); }, ThrowsMessage<RangeException>("DiraduManagedPhy"));
 }
@@ -155,10 +158,12 @@ TEST(Enumeration, PrintsItsName) {
 }
 
 TEST(Enumeration, PrintsAnUnknownNumberThatDoesNotReadBack) {
-  EXPECT_EQ(stringValue(DedoduvSerdesMode(10)), "DedoduvSerdesMode(10)");
+  U32 const number = unknownNumber<SerdesTuningMode>();
+  std::string const name = "SerdesTuningMode(" + std::to_string(number) + ")";
+  EXPECT_EQ(stringValue(SerdesTuningMode(number)), name);
   EXPECT_EQ(stringValue(DedoduvSerdesMode(0xffffffff)), "DedoduvSerdesMode(-1)");
-  EXPECT_EQ(valueToStrep(SerdesTuningMode(4)), "'SerdesTuningMode(4)'");
-  EXPECT_THAT([] { strepToValue<SerdesTuningMode>("'SerdesTuningMode(4)'"); },
+  EXPECT_EQ(valueToStrep(SerdesTuningMode(number)), "'" + name + "'");
+  EXPECT_THAT([&] { strepToValue<SerdesTuningMode>("'" + name + "'"); },
               ThrowsMessage<RangeException>("SerdesTuningMode"));
 }
 
