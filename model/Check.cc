@@ -10,9 +10,9 @@
 #include <utility>
 
 #include "Cpp.h"
-#include "CppWords.h"
 #include "Expressions.h"
 #include "Names.h"
+#include "Spelling.h"
 
 namespace ModelCompiler {
 namespace {
@@ -127,7 +127,6 @@ class Checker {
         fail(*type, type->line,
              "there is a type '" + type->qualifiedName + "' already, expected another name");
       for (std::string const& name : namesBeside(*type)) {
-        checkWord(*type, type->line, name);
         auto const [known, isNew] = besideTypes_.emplace(scopeOf(*type) + name, type.get());
         if (!isNew)
           fail(*type, type->line,
@@ -138,25 +137,37 @@ class Checker {
 
   void checkTypeName(Type const& type) const {
     std::string const problem = "'" + type.name + "' is ", end = ", expected another name";
-    if (!std::isupper(type.name[0]))
-      fail(type, type.line, problem + "no name of a type, expected a capital letter first");
-    checkWord(type, type.line, type.name);
-    if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
-    if (type.enclosing && type.enclosing->name == type.name)
-      fail(type, type.line, problem + "the name of its class" + end);
+    checkCapitalized(type, type.name, "a type");
     std::istringstream nameSpaces(type.nameSpace);
-    for (std::string word; std::getline(nameSpaces, word, ':');) checkWord(type, type.line, word);
+    for (std::string word; std::getline(nameSpaces, word, ':');)
+      if (!word.empty()) checkCapitalized(type, word, "a namespace");
+    if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
     for (std::string const& name : namesBeside(type))
       if (names_.find(name, type.enclosing ? *type.enclosing : type) ||
           names_.isNameSpace(scopeOf(type) + name))
         fail(type, type.line, "'" + name + "' is a type or a namespace already" + end);
+    checkEnumerators(type);
   }
 
-  static void checkWord(Type const& type, int line, std::string const& name) {
-    if (cppWords.find(' ' + name + ' ') != cppWords.npos)
-      fail(type, line, "'" + name + "' is a word of C++, expected another name");
-    if (cppMacros.find(' ' + name + ' ') != cppMacros.npos)
-      fail(type, line, "'" + name + "' is a macro of the C++ library, expected another name");
+  static void checkEnumerators(Type const& type) {
+    for (std::string const& name : type.enumerators)
+      refuse(type, type.line, wrongInSmall(name, "an enumerator"));
+    if (!type.enumerators.empty() && scopeOf(type).empty())
+      fail(
+          type, type.line,
+          type.name + " stands in no namespace, expected one, since C has functions called like enumerators");
+  }
+
+  // Of a type or a namespace.
+  void checkCapitalized(Type const& type, std::string const& name, std::string const& what) const {
+    refuse(type, type.line, wrongInCapitalized(name, what));
+    Type const* number = names_.find(name, "");
+    if (number && isWholeNumber(*number))
+      fail(type, type.line, "'" + name + "' is a type already, expected another name");
+  }
+
+  static void refuse(Type const& type, int line, std::string const& whatIsWrong) {
+    if (!whatIsWrong.empty()) fail(type, line, whatIsWrong);
   }
 
   void resolve(TypeName& name, Type const& user) const {
@@ -255,6 +266,7 @@ class Checker {
       for (Member const& member : level->members)
         for (std::string const& name : namesInClass(member)) take(name, member.line);
     }
+    if (owners.count(type.name)) failTaken(type, type.line, type.name, owners);
     for (Member const& member : type.members) {
       checkMemberName(type, member);
       eachTypeOf(member, [&](TypeName const& used) { checkHidden(type, used, owners); });
@@ -276,15 +288,10 @@ class Checker {
   }
 
   static void checkMemberName(Type const& type, Member const& member) {
-    checkWord(type, member.line, member.name);
-    if (!std::islower(member.name[0]))
-      fail(type, member.line, "'" + member.name + "' is no name of a member, expected a small letter first");
-    if (member.name.starts_with("nyx") || member.name.starts_with("fwk"))
-      fail(type, member.line,
-           "'" + member.name + "' begins like the framework's own names, expected another name");
+    refuse(type, member.line, wrongInSmall(member.name, "a member"));
     std::set<std::string> parameters;
     for (Parameter const& parameter : member.parameters) {
-      checkWord(type, parameter.type.line, parameter.name);
+      refuse(type, parameter.type.line, wrongInSmall(parameter.name, "a parameter"));
       if (!parameters.insert(parameter.name).second)
         fail(type, parameter.type.line,
              "'" + parameter.name + "' is a parameter of " + member.name + " already, expected another name");
@@ -501,7 +508,7 @@ class Checker {
 
   Model model_;
   Names names_;
-  std::set<std::string> modules_ = {"Framework", "GenericAccess"};
+  std::set<std::string> modules_;
   std::vector<Type*> types_;
   std::set<Type const*> bases_;
   std::set<File const*> defined_;

@@ -103,7 +103,8 @@ std::string typeObjects(std::string const& array, Types const& types) {
   return "static constexpr Nyx::NyxType const* " + array + "[] = {" + objects + "};\n";
 }
 
-// What the framework's list of modules refers to.
+// What the framework's list of modules refers to. A file may be called like a word of C++ or a macro: none of
+// these ends with a '_'.
 std::string moduleTable(File const& file) {
   Types types, fetched;
   for (auto const& t : file.types) types.push_back(t.get());
@@ -111,8 +112,8 @@ std::string moduleTable(File const& file) {
   return typeObjects("kTypes", types) + typeObjects("kFetched", fetched) +
          filled(R"(
 namespace Nyx::Modules {
-extern Module const {name};
-constinit Module const {name}{"{name}", {types}, {fetched}};
+extern Module const {name}_;
+constinit Module const {name}_{"{name}", {types}, {fetched}};
 }  // namespace Nyx::Modules
 )",
                 {{"name", file.name},
@@ -160,8 +161,8 @@ std::string moduleList(Model const& model) {
   Words words;
   for (File const& file : model.files) {
     std::string const name = file.name;
-    words["declarations"] += "extern Module const " + name + ";\n";
-    words["addresses"] += "&Modules::" + name + ",\n";
+    words["declarations"] += "extern Module const " + name + "_;\n";
+    words["addresses"] += "&Modules::" + name + "_,\n";
     if (!file.module.empty()) words["typeNames"] += typeNames(file);
   }
   if (words["typeNames"].empty()) words["typeNames"] = "\"\"";

@@ -142,18 +142,30 @@ WrongModel const wrongModels[] = {
     {"value A { arg U8 register }", "x.model:1: 'register' is a word of C++, expected another name"},
     {"enum A { on, default }", "x.model:1: 'default' is a word of C++, expected another name"},
     {"value A { arg U8 errno }", "x.model:1: 'errno' is a macro of the C++ library, expected another name"},
-    {"enum A { on, EOF }", "x.model:1: 'EOF' is a macro of the C++ library, expected another name"},
-    {"value NULL { }", "x.model:1: 'NULL' is a macro of the C++ library, expected another name"},
-    {"value lane { arg U8 a }", "x.model:1: 'lane' is no name of a type, expected a capital letter first"},
-    {"namespace N::new\nvalue A { }", "x.model:2: 'new' is a word of C++, expected another name"},
+    {"enum A { on, EOF }", "x.model:1: 'EOF' is no name of an enumerator, expected a small letter first"},
+    {"value NULL { }", "x.model:1: 'NULL' is no name of a type, expected one like LaneId"},
+    {"value SYS_read { }", "x.model:1: 'SYS_read' is no name of a type, expected one like LaneId"},
+    {"value lane { arg U8 a }", "x.model:1: 'lane' is no name of a type, expected one like LaneId"},
+    {"namespace N::new\nvalue A { }", "x.model:2: 'new' is no name of a namespace, expected one like LaneId"},
+    {"value A { func U8 f(U8 NAN) }",
+     "x.model:1: 'NAN' is no name of a parameter, expected a small letter first"},
+    {"namespace N enum A { intValue, stringValue }",
+     "x.model:1: 'stringValue' is a function of the framework, expected another name"},
+    {"enum A { read, write }",
+     "x.model:1: A stands in no namespace, expected one, since C has functions called like enumerators"},
     {"namespace N::M value A { }\nnamespace N value M { }",
      "x.model:2: 'M' is a namespace already, expected another name"},
-    {"enum E { U8, U16 }", "x.model:1: 'U8' is a type or a namespace already, expected another name"},
+    {"namespace N value U32 { }", "x.model:1: 'U32' is a type already, expected another name"},
+    {"namespace N::Nyx\nvalue A { }",
+     "x.model:2: 'Nyx' begins like the framework's own names, expected another name"},
     {"enum E { e }\nvalue EInstance { }",
      "x.model:1: 'EInstance' is a type or a namespace already, expected another name"},
-    {"enum E { M }\nnamespace M\nvalue A { }",
-     "x.model:1: 'M' is a type or a namespace already, expected another name"},
-    {"value A { enum A { a } }", "x.model:1: 'A' is the name of its class, expected another name"},
+    {"enum E { e }\nnamespace EInstance\nvalue A { }",
+     "x.model:1: 'EInstance' is a type or a namespace already, expected another name"},
+    {"value A { enum A { a } }", "x.model:1: 'A' is a member of A already, expected another name"},
+    {"entity BCollection { values B b by c }\nvalue B { arg U8 c }",
+     "x.model:1: 'BCollection' is a member of BCollection already, expected another name"},
+    {"entity Notifiee { }", "x.model:1: 'Notifiee' is a member of Entity already, expected another name"},
     {"entity A { attr U8 on enum Mode { on } }",
      "x.model:1: 'on' is a member of A already, expected another name"},
     {"entity A { attr U8 a }\nentity B : A { func void aIs(U8 value) }",
@@ -204,7 +216,7 @@ WrongModel const wrongModels[] = {
      "x.model:1: 0x10 does not fit U4, expected a whole number from 0 to 15"},
     {"value A { arg U8 a = 1.5 }", "x.model:1: 1.5 does not fit U8, expected a whole number from 0 to 255"},
     {"value A { arg String a = 1 }", "x.model:1: 1 does not fit String, expected a text in quotes"},
-    {"enum E { e }\nenum F { f }\nvalue A { arg E a = f }",
+    {"namespace N enum E { e }\nenum F { f }\nvalue A { arg E a = f }",
      "x.model:3: 'f' is unknown here, expected an enumerator of E"},
     {"entity A { attr String a = none }", "x.model:1: 'none' is unknown here, expected a text in quotes"},
     {"entity A { attr U4 a = none }\nvalue U4 : U8 to 0x0f",
@@ -293,6 +305,21 @@ TEST(Model, RefusesAttributesThatWouldHideFunctionsOfTheFramework) {
         << name << " is missing in Names.cc";
 }
 
+TEST(Model, RefusesTypesThatTheFrameworkHides) {
+  std::regex const alias("  using (\\w+) =.*");
+  std::ifstream file(SOURCE_DIR "/nyx/Entity.h");
+  int count = 0;
+  std::smatch match;
+  for (std::string line; std::getline(file, line);) {
+    if (!std::regex_match(line, match, alias)) continue;
+    std::string const name = match[1];
+    EXPECT_THROW(checked("value " + name + " : U8 ordered\nentity A { map a [" + name + "] U8 }"), ModelError)
+        << name << " is missing in Names.cc";
+    ++count;
+  }
+  EXPECT_GT(count, 4);
+}
+
 TEST(Model, RefusesFilesThatNeedOneAnother) {
   std::vector<File> files;
   files.push_back(parse("a.model", "entity A { }\nentity B { ref C c }"));
@@ -368,6 +395,7 @@ TEST(Model, FindsTypesFromTheInsideOut) {
 
 TEST(Model, TellsWhatTheNamesInExpressionsMean) {
   Model const model = checked(R"(
+      namespace Garden
       enum Colour { red, green }
       value Id : U8 to null = null { const U8 null = 128 }
       value Size { arg U8 width const U8 height = 2 }
@@ -378,13 +406,14 @@ TEST(Model, TellsWhatTheNamesInExpressionsMean) {
         derived U32 area = size.width * size.height
         derived U32 twice = 2 * area
       })");
-  Type const& area = find(model, "Area");
-  EXPECT_EQ(find(area, "colour").value.front().enumeration, &find(model, "Colour"));
-  EXPECT_EQ(find(area, "id").value.front().path.front(), &find(find(model, "Id"), "null"));
+  Type const& area = find(model, "Garden::Area");
+  EXPECT_EQ(find(area, "colour").value.front().enumeration, &find(model, "Garden::Colour"));
+  EXPECT_EQ(find(area, "id").value.front().path.front(), &find(find(model, "Garden::Id"), "null"));
 
   Expression const& product = find(area, "area").value;
   ASSERT_EQ(product.size(), 2u);
-  std::vector<Member const*> const height = {&find(area, "size"), &find(find(model, "Size"), "height")};
+  std::vector<Member const*> const height = {&find(area, "size"),
+                                             &find(find(model, "Garden::Size"), "height")};
   EXPECT_EQ(product[1].path, height);
   EXPECT_EQ(product[1].operation, '*');
   EXPECT_EQ(find(area, "twice").value[1].path.front()->kind, Member::Kind::derived);

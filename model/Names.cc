@@ -51,12 +51,13 @@ Names::Names(std::vector<std::unique_ptr<Type>>& builtins) {
   entityName.owner = &entity;
   entity.members.push_back(entityName);
   entity_ = &entity;
-  addFunctions(counted, {"references", "referencesInc", "referencesDec", "handleZeroRef"});
+  addFunctions(counted, {"references", "referencesInc", "referencesDec", "handleZeroRef", "PtrInterface"});
   addFunctions(entity, {"parent", "parentAttrId", "parentAttr", "keyInParent", "fullName", "attributeString",
                         "version", "accesses", "eachStreamAdapter", "hasLeftTree", "isJustMade", "eachChild",
                         "zeroReferences", "notificationException", "handleParent", "read", "set", "add"});
-  // Types that an entity's class finds before those of the model.
-  addFunctions(entity, {"Entity", "PtrInterface", "NotifieeConst", "Notifiee", "Hook", "KeyHook"});
+  // Types that the classes of an entity and its reactors find before those of the model.
+  addFunctions(entity, {"Entity", "Hook", "KeyHook", "NotifieeConst", "Notifiee", "ReactorConst", "Notifier",
+                        "Hierarchy"});
 }
 
 bool Names::add(Type const& type) {

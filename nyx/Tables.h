@@ -1,6 +1,7 @@
 // Makes the entries of a type's tables from its C++ members. For the sources that hold the tables.
 #pragma once
 
+#include <concepts>
 #include <memory>
 
 #include "nyx/Entity.h"
@@ -91,7 +92,7 @@ void make(void const* const* arguments, void* result) {
 
 template <class T>
 concept Hashable = std::is_integral_v<T> || std::is_enum_v<T> || requires(T const& v) {
-  v.hash();
+  { v.hash() } -> std::integral;
 };
 
 template <class T>
