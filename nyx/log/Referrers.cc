@@ -131,7 +131,7 @@ void StreamAdapter::markReferencesToClaimed() {
 
 // Tells the peer of the entity once more.
 void StreamAdapter::tellAgain() {
-  if (!isAttached()) return;
+  if (!isOn_) return;
   Entity* const parent = entity_->parent();
   if (!parent) return log_->turns_.wantRoot(*this);
   if (StreamAdapter* const owner = log_->adapter(*parent))

@@ -9,19 +9,26 @@ using namespace NboAttrLog;
 // ---- Roots
 
 Turns::~Turns() {
+  beginRound();
   while (RootRecord* const gone = roots_.first()) delete gone;
 }
 
+void Turns::beginRound() {
+  while (RootRecord* const next = nextRoots_.first()) next->enter(roots_);
+}
+
+// One that has waited for an entity id still belongs to the round that it has come in.
 void Turns::wantRoot(StreamAdapter& root) {
+  bool const hasWaited = root.isRoot_ && !root.isOn_;
   if (!root.rootRecord_) root.rootRecord_ = std::make_unique<RootRecord>(root);
-  root.rootRecord_->enter(roots_);
+  root.rootRecord_->enter(hasWaited ? roots_ : nextRoots_);
 }
 
 void Turns::wantEnd(StreamAdapter& root) {
   RootRecord* const gone = root.rootRecord_.release();
   gone->coming = nullptr;
   gone->goneId = root.entityId_;
-  gone->enter(roots_);
+  gone->enter(nextRoots_);
 }
 
 // Tells the peer of the next root. One that waits for an entity id lets the others pass.
@@ -75,21 +82,23 @@ void Turns::needNew(StreamAdapter& adapter) {
   adapter.isNew_ = !adapter.isEmpty();
 }
 
-// Tells the peer that the next root is whole. The trees that come together go first, then all that waits for
-// its turn by then, since they may refer to it. What is joined or changed later puts off none of them.
-bool Turns::sendWhole() {
-  if (!needed_.isEmpty()) return false;
-  RootRecord* const next = arriving_.first();
-  if (!next) {
-    if (joined_.isEmpty()) return false;
-    while (RootRecord* const root = joined_.first()) {
-      root->enter(arriving_);
-      needNew(*root->coming);
-      root->coming->needReferences();
-    }
-    while (StreamAdapter* const waiting = wanted_.first()) needNew(*waiting);
-    return true;
+// The trees that have come are whole once they have gone, and all that waits for its turn by now, since they
+// may refer to it. What is joined or changed later puts off none of them.
+void Turns::gatherJoined() {
+  if (joined_.isEmpty()) return;
+  while (RootRecord* const root = joined_.first()) {
+    root->enter(arriving_);
+    needNew(*root->coming);
+    root->coming->needReferences();
   }
+  while (StreamAdapter* const waiting = wanted_.first()) needNew(*waiting);
+}
+
+// Tells the peer that the next root is whole.
+bool Turns::sendWhole() {
+  if (arriving_.isEmpty()) gatherJoined();
+  RootRecord* const next = arriving_.first();
+  if (!next || !needed_.isEmpty()) return false;
   StreamAdapter& root = *next->coming;
   if (!root.isSilent()) {  // else it comes back when it may speak
     // The record would end a transfer. That is not needed, or the next one would be so too.
@@ -122,8 +131,12 @@ bool Turns::mayGoOn() {
 // Roots go first, since others may refer to them. But they may come and go all the time, so now and then the
 // others have their turn.
 bool Turns::sendNext() {
+  if (roots_.isEmpty()) {
+    if (sendWhole()) return true;
+    beginRound();
+  }
   bool const isTurnOfOthers = !roots_.isEmpty() && ++count_ % 8 == 0;
-  return (isTurnOfOthers && runPass()) || sendRoot() || sendWhole() || runPass();
+  return (isTurnOfOthers && runPass()) || sendRoot() || runPass();
 }
 
 // Gives one of those that have something to send its pass. For all that another one writes, those that trees

@@ -1,4 +1,7 @@
 // Whose turn it is to write on a log: roots that come or go, and then whatever has something to send.
+//
+// Roots go in rounds. Those that come or go meanwhile wait for the next one, so each round ends, and then the
+// peer knows all that have been joined together. Only between two rounds is it told that trees are whole.
 #pragma once
 
 #include "nyx/log/StreamAdapter.h"
@@ -11,8 +14,8 @@ class Turns {
   ~Turns();
 
   bool isEmpty() const {
-    return roots_.isEmpty() && joined_.isEmpty() && arriving_.isEmpty() && wanted_.isEmpty() &&
-           needed_.isEmpty();
+    return roots_.isEmpty() && nextRoots_.isEmpty() && joined_.isEmpty() && arriving_.isEmpty() &&
+           wanted_.isEmpty() && needed_.isEmpty();
   }
   // Lets the next one write. False when nobody can.
   bool sendNext();
@@ -39,13 +42,16 @@ class Turns {
 
  private:
   using RootRecord = StreamAdapter::RootRecord;
+  void beginRound();
   bool sendRoot();
+  void gatherJoined();
   bool sendWhole();
   bool runPass();
   void runPass(StreamAdapter& passing, bool isNeeded);
 
   AttrLog& log_;
-  Ring<RootRecord> roots_;      // on their way onto the log, or off it
+  Ring<RootRecord> roots_;      // of this round: on their way onto the log, or off it
+  Ring<RootRecord> nextRoots_;  // the same, of the next one
   Ring<RootRecord> joined_;     // on the log, while their trees go
   Ring<RootRecord> arriving_;   // whole at the peer once what is needed has gone
   Ring<StreamAdapter> wanted_;  // have something to send

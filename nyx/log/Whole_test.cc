@@ -107,6 +107,8 @@ TEST_F(Whole, IsToldWhateverChangesAllTheTime) {
   auto const leds = Ptr(new DedoduvLedProcStatus(1));
   for (U32 index = 0; index < 100; ++index) leds->bitstreamIs(DedoduvPortLedBits(index, 0));
   Ptr<Config> const config = configFactory("sys");
+  std::vector<Ptr<Fru::Gpo>> gpos(50);
+  for (Ptr<Fru::Gpo>& gpo : gpos) gpo = new Fru::Gpo("gpo");
   struct {
     char const* what;
     Ptr<Entity> root;
@@ -129,6 +131,13 @@ TEST_F(Whole, IsToldWhateverChangesAllTheTime) {
          for (U16 id = 0; id < 50; ++id) {
            chip->dedoduvPortConfigDel(DedoduvPortId(id));
            chip->dedoduvPortConfigIs(DedoduvPortId(id), 0)->intfNameIs(std::to_string(round));
+         }
+       }},
+      {"other roots come and go", config,
+       [&](int) {
+         for (Ptr<Fru::Gpo> const& gpo : gpos) {
+           agent->leave(gpo);
+           agent->join(gpo);
          }
        }},
   };
@@ -204,6 +213,40 @@ TEST_F(Whole, IsToldWithWhatWasJoinedTogether) {
     while (!arrivals->entities().empty()) arrivals->entityDel(arrivals->entities().front());
   }
   EXPECT_EQ(other->missing, 0);
+}
+
+// The peer cannot make the statuses before it knows the configuration, which comes last: as a root, while
+// others go, or with the tree that it stands in. Two PHYs refer to the first and the last status.
+TEST_F(Whole, IsToldWithWhatHasWaited) {
+  struct Listener : Dir::NotifieeConst {
+    void onWhole(Ptr<Entity> const& entity) override {
+      if (auto const phy = Nyx::dynamicCast<Inventory::Bcm10GBaseTPhy>(entity))
+        hasSlot.push_back(phy->xcvrSlot() != nullptr);
+    }
+    std::vector<bool> hasSlot;
+  };
+  using namespace Hardware::Phy;
+  auto const other = Nyx::Testing::watch<Listener>(arrivals);
+  Ptr<Wc40ConfigDir> const configs = new Wc40ConfigDir("configs");
+  Ptr<Wc40Config> const root = new Wc40Config("config", nullptr, "", "", 3);
+  for (Ptr<Wc40Config> const& config : {root, configs->phyConfigIs("config", nullptr, "", "", 3)}) {
+    connect();
+    std::vector<Ptr<Fru::Gpo>> others(100);
+    for (auto& gpo : others) agent->join(gpo = new Fru::Gpo(""));
+    Nyx::Testing::drain(agent, driver);
+
+    std::vector<Ptr<Wc40Status>> statuses(100);
+    for (auto& status : statuses)
+      agent->join(status = new Wc40Status("status", mdioClause45, config, nullptr, 3));
+    Ptr<Inventory::Bcm10GBaseTPhy> phys[2];
+    for (auto& phy : phys) agent->join(phy = new Inventory::Bcm10GBaseTPhy("phy", 1));
+    phys[0]->xcvrSlotIs(statuses.front());
+    phys[1]->xcvrSlotIs(statuses.back());
+    agent->join(config == root ? Ptr<Entity>(root) : configs);
+    others.clear();
+    Nyx::Testing::drain(agent, driver);
+    EXPECT_EQ(std::exchange(other->hasSlot, {}), std::vector(2, true)) << config->fullName();
+  }
 }
 
 // Nothing is on its way any more that would wipe out what the peer writes there.
