@@ -4,11 +4,12 @@
 
 namespace Nyx {
 
+// What waits is moved again only once about as much has been added, so a byte costs the same in any queue.
 void ByteQueue::makeRoom(std::size_t size, std::size_t written) {
   if (std::size_t(limit_ - to_) >= size) return;
-  std::size_t const used = this->size(), before = capacity();
-  if (before < used + size) {
-    std::size_t const larger = std::max({2 * before, used + size, before ? kLarge : kSmall});
+  std::size_t const used = this->size();
+  if (capacity() < 2 * used + size) {
+    std::size_t const larger = std::max(2 * (used + size), bytes_ ? kLarge : kSmall);
     std::unique_ptr<char[]> bytes(new char[larger]);
     if (used + written) std::memcpy(bytes.get(), from_, used + written);
     bytes_ = std::move(bytes);

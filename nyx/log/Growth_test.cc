@@ -132,6 +132,22 @@ Scenario const scenarios[] = {
            many.hear(open(Many::kPhys, 258, item(Many::kPhy)));
        };
      }},
+    {"bytes that a peer takes from a long queue",
+     [](Many& many) {
+       std::size_t const waiting = 1000 * many.gpos.size();
+       auto const queue = std::make_shared<Nyx::ByteQueue>();
+       auto const add = [queue](std::size_t bytes) {
+         queue->makeRoom(bytes);
+         queue->add(bytes);
+       };
+       add(waiting);
+       return [=] {
+         for (std::size_t taken = 0; taken < waiting; taken += 1000) {
+           queue->take(1000);
+           add(1000);
+         }
+       };
+     }},
     {"directories",
      [](Many& many) {
        return [&] {

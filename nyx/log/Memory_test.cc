@@ -96,6 +96,18 @@ TEST(Memory, IsGivenBackBehindLongRecords) {
   EXPECT_LT(heldBytes - before, 5u << 20);
 }
 
+TEST(Memory, OfAQueueIsAsLargeAsWhatWaits) {
+  constexpr std::size_t kWaiting = 10 << 20, kBytes = 1000;
+  Nyx::ByteQueue queue;
+  std::size_t const before = heldBytes;
+  for (std::size_t added = 0; added < 20 * kWaiting; added += kBytes) {
+    if (queue.size() >= kWaiting) queue.take(kBytes);
+    queue.makeRoom(kBytes);
+    queue.add(kBytes);
+  }
+  EXPECT_LT(heldBytes - before, 3 * kWaiting);
+}
+
 // However little of it can be noted meanwhile.
 TEST(WithoutMemory, AChangeGoesLater) {
   DedoduvPortId const port(1);
