@@ -1,6 +1,7 @@
 #include "nyx/log/Arrivals.h"
 
 #include <iterator>
+#include <new>
 
 #include "nyx/log/AttrLog.h"
 #include "nyx/log/ToldArguments.h"
@@ -67,7 +68,12 @@ void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const&
   if (known != copies_.end()) copies_.erase(known);  // where an earlier connection has left it
   known = copies_.insert(entered.extract(entered.begin()));
   known->second.enter(log.brought_);
-  dir_.entityIs(copy);  // one that it has no memory for is found by the next connection
+  try {
+    dir_.entityIs(copy);
+  } catch (std::bad_alloc const&) {  // only what stands in the directory can be left there
+    forget(*copy);
+    throw;
+  }
 }
 
 void Arrivals::forget(Entity const& copy) {

@@ -411,6 +411,26 @@ TEST(WithoutMemory, AConnectionEnds) {
   }
 }
 
+// Each time the LED has another port, and at last one that it has had when there was no memory for it.
+TEST(WithoutMemory, ACopyStaysNoLongerThanOthers) {
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Reconnecting both;
+    both.ledIs(2);
+    both.connect();
+    wasEnough = suffice(
+        requests, [&] { both.drain(); }, 1);
+    for (U16 id : {3, 2}) {
+      both.ledIs(id);
+      both.connect();
+      both.drain();
+    }
+    EXPECT_TRUE(both.isEqual());
+    EXPECT_EQ(both.arrivals->entities().size(), both.roots.size());
+  }
+}
+
 // The relay of README.md, between an agent and a driver. The agent's link brings one byte at a time.
 struct Relayed {
   struct Listener : Dir::NotifieeConst {
