@@ -103,6 +103,9 @@ TEST(APeerThatHardlyReads, HearsOfWhatIsThere) {
 
 // ---- An entity's own way to its adapters
 
+// An adapter serves one entity for good.
+static_assert(!std::is_convertible_v<StreamAdapter*, Nyx::Entity::NotifieeConst*>);
+
 TEST_F(TwoEnds, MirrorAChildThatHasBecomeARoot) {
   Ptr<DedoduvConfig> chip = new DedoduvConfig("chip/0");
   agent->join(chip);
@@ -173,6 +176,18 @@ TEST_F(Hooks, TakeAnyFlags) {
   drain();
   EXPECT_TRUE(copyOf(other)->dedoduvConfig("chip"));
   EXPECT_TRUE(copyOf(other)->complete());
+}
+
+// What changes within a pass does not wait for room, so no application may set the bit of one.
+TEST(AFullLog, StaysSoWhateverFlagsAnAdapterIsGiven) {
+  Nyx::Testing::TwoEnds ends({.capacity = 200, .maxMessageSize = 100});
+  Ptr<Config> const config = configFactory("sys");
+  ends.agent->join(config);
+  ends.drain();
+  StreamAdapter& adapter = *ends.agent->adapter(*config);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::flowOutRunning);
+  for (int i = 0; i < 100; ++i) config->completeIs(!config->complete());
+  EXPECT_LT(ends.agent->output().size(), 300u);
 }
 
 TEST_F(Hooks, KeepOneChangeBack) {
@@ -348,6 +363,31 @@ TEST(Unsent, ElementsMayEndWhatIsBeingSent) {
     while (log && log->run()) {
     }
     EXPECT_EQ(unsent, 1);
+  }
+}
+
+// Nobody but the log holds an adapter that is called here.
+TEST(Unsent, ChildrenMayEndTheAdapterThatIsCalled) {
+  using Hardware::Phy::Wc40ConfigDir;
+  std::string const tooLong(Nyx::NboAttrLog::kLongestRecord, 'x');
+  std::function<void(StreamAdapter&)> const calls[] = {
+      [](StreamAdapter& adapter) { adapter.nyxInstantiateSerialize(); },
+      [](StreamAdapter& adapter) {
+        adapter.doThis();
+        adapter.handleAttrFlowOut(0);
+      },
+  };
+  for (auto const& call : calls) {
+    Ptr<Wc40ConfigDir> phys = new Wc40ConfigDir("phys");
+    int unsent = 0;
+    Ptr<AttrLog> const log = new AttrLog(nullptr, {.onUnsent = [&](auto&&...) {
+                                           if (++unsent == 2) phys = nullptr;
+                                         }});
+    log->join(phys);
+    log->run();
+    phys->phyConfigIs("phy", nullptr, tooLong, "", 3);
+    call(*log->adapter(*phys));
+    EXPECT_FALSE(phys);
   }
 }
 

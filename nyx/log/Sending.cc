@@ -385,7 +385,7 @@ void StreamAdapter::wantPass() {
 }
 
 void StreamAdapter::flagsIs(U32 flags) {
-  flags_ = flags;
+  flags_ = (flags & ~flowOutRunning) | (flags_ & flowOutRunning);
   wantPass();
   if (isRoot_) log_->turns_.wantWhole(*this);  // it may have been silent
 }
@@ -457,6 +457,8 @@ void StreamAdapter::doThis() {
 // What is marked already goes out in a pass.
 void StreamAdapter::nyxInstantiateSerialize() {
   if (!isOn_) return;
+  Ptr<StreamAdapter> const kept(this);  // who hears of what cannot be sent may let go of both
+  Ptr<Entity> const entity(entity_);
   bool const isNew = !flowOut_;
   for (std::size_t index = 0; index < attributes_.size(); ++index) {
     NyxAttr const& a = attribute(index);
@@ -478,6 +480,7 @@ void StreamAdapter::freeResyncState() {
 
 AttributeId StreamAdapter::handleAttrFlowOut(AttributeId from) {
   if (isSilent() || !flowOut_) return 0;
+  Ptr<StreamAdapter> const kept(this);  // who hears of what cannot be sent may hang up
   log_->turns_.beginPass();
   flags_ |= flowOutRunning;
   std::size_t next = 0;

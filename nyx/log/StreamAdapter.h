@@ -15,10 +15,13 @@ namespace Nyx {
 
 class ToldArguments;
 
-// Those that have something to send stand in a ring of their log. An application may hold an adapter: once
-// the entity has left the log, none of its functions does anything.
-class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAdapter> {
+// Those that have something to send stand in a ring of their log. An application may hold an adapter, but not
+// bind it as it binds its reactors. Once the entity has left the log, none of its functions does anything.
+class StreamAdapter final : private Entity::NotifieeConst, private Ring<StreamAdapter> {
  public:
+  using NotifieeConst::hasNotificationActiveIs;                    // meanwhile the peer misses what changes
+  using PtrInterface::referencesDec, PtrInterface::referencesInc;  // for Ptr
+
   // Bits of the flag word.
   enum Flag : U32 {
     readOnly = 0x4,        // the entity may not be changed on this side
@@ -27,7 +30,7 @@ class StreamAdapter final : public Entity::NotifieeConst, private Ring<StreamAda
     muted = 0x20,          // until the peer names the entity again
     mutedByOwner = 0x100,
     deferred = 0x100000,
-    flowOutRunning = 0x400000,
+    flowOutRunning = 0x400000,  // within a pass, which alone changes it
     sendEnable = 0x4000000,
     alwaysDefer = 0x8000000,  // in deferred mode: leave every change but texts to a pass
     notification = ~0x5700000u,
