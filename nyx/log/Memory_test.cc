@@ -250,6 +250,32 @@ TEST(WithoutMemory, ARootIsToldLater) {
   }
 }
 
+// A PHY refers to a slot in a tree that comes behind it.
+TEST(WithoutMemory, ATreeIsWholeWithWhatItRefersTo) {
+  struct Listener : Nyx::Dir::NotifieeConst {
+    void onWhole(Ptr<Nyx::Entity> const& entity) override {
+      if (auto const phy = Nyx::dynamicCast<Inventory::Bcm10GBaseTPhy>(entity))
+        hasSlot = phy->xcvrSlot() != nullptr;
+    }
+    bool hasSlot = false;
+  };
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Nyx::Testing::TwoEnds ends;
+    auto const listener = Nyx::Testing::watch<Listener>(ends.arrivals);
+    Ptr<Inventory::Bcm10GBaseTPhy> const phy = new Inventory::Bcm10GBaseTPhy("phy", 1);
+    Ptr<Hardware::Phy::Wc40ConfigDir> const slots = new Hardware::Phy::Wc40ConfigDir("slots");
+    phy->xcvrSlotIs(slots->phyConfigIs("slot", nullptr, "", "", 3));
+    ends.agent->join(phy);
+    ends.agent->join(slots);
+    wasEnough = suffice(
+        requests, [&] { ends.agent->run(); }, 1);
+    ends.drain();
+    EXPECT_TRUE(listener->hasSlot);
+  }
+}
+
 // A PHY that waits for its new slot hears that there will be none.
 TEST(WithoutMemory, WhatRefersToAnEntityHearsThatItHasGone) {
   using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40ConfigDir;

@@ -94,11 +94,11 @@ void Turns::gatherJoined() {
   while (StreamAdapter* const waiting = wanted_.first()) needNew(*waiting);
 }
 
-// Tells the peer that the next root is whole.
+// Tells the peer that the next root is whole. Not while there lacks memory to mark what refers to others.
 bool Turns::sendWhole() {
   if (arriving_.isEmpty()) gatherJoined();
   RootRecord* const next = arriving_.first();
-  if (!next || !needed_.isEmpty()) return false;
+  if (!next || !needed_.isEmpty() || !log_.untold_.isEmpty()) return false;
   StreamAdapter& root = *next->coming;
   if (!root.isSilent()) {  // else it comes back when it may speak
     // The record would end a transfer. That is not needed, or the next one would be so too.
