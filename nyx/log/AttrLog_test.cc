@@ -248,6 +248,46 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
   EXPECT_THROW(config->nyxNboAttrLogSaIs(0, 1, ended, nullptr), Nyx::RangeException);
 }
 
+// Nobody but the log holds an adapter that is called here.
+TEST(AReactor, MayEndTheAdapterThatIsCalled) {
+  using Nyx::NboAttrLog::In, Nyx::NboAttrLog::Marker;
+  struct Reactor : Config::Notifiee {
+    void onDedoduvConfig(Nyx::Name) override {
+      std::exchange(act, [] {})();
+    }
+    void onComplete() override { act(); }
+    std::function<void()> act;
+  };
+  auto const tell = [](StreamAdapter& adapter, char const* attribute, std::string_view record) {
+    In in(record.data(), record.data() + record.size());
+    adapter.handleAttrDeserialization(Config::nyxType.attribute(attribute)->id, in);
+  };
+  std::function<void(StreamAdapter&)> const calls[] = {
+      [&](StreamAdapter& adapter) { tell(adapter, "complete", "\1"); },
+      [&](StreamAdapter& adapter) {
+        tell(adapter, "dedoduvConfig", {"\0\0\0\1c\0\0\0\0\0\0\0\x54", 13});
+      },
+      [&](StreamAdapter& adapter) {
+        for (Marker const marker : {Marker::begin, Marker::end}) adapter.handleAttrTransaction(258, marker);
+      },
+  };
+  for (auto const& call : calls)
+    for (bool const endsEntity : {false, true}) {
+      Ptr<Config> config = configFactory("sys");
+      for (char const* chip : {"a", "b"}) config->dedoduvConfigIs(chip);
+      Ptr<AttrLog> log = new AttrLog;
+      log->join(config);
+      log->run();
+      Ptr<Reactor> const reactor = new Reactor;
+      reactor->isWeakReferenceIs(true);
+      reactor->notifierIs(config);
+      reactor->isRegisteredNotifieeIs(true);
+      reactor->act = [&] { endsEntity ? void(config = nullptr) : void(log = nullptr); };
+      call(*log->adapter(*config));
+      EXPECT_NE(!config, !log);
+    }
+}
+
 TEST_F(Hooks, OfAnAdapterThatIsHeldDoNothingOnceTheLogOrTheEntityHasEnded) {
   Ptr<DedoduvConfig> chip = dedoduvConfigFactory("chip");
   chip->dedoduvPortConfigIs(DedoduvPortId(1), 0);

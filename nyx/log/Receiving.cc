@@ -446,6 +446,7 @@ void AttrLog::takeFromOwner(Entity& copy) {
 
 void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   if (!isOn_) return;
+  Ptr<StreamAdapter> const kept(this);  // whatever reactors do
   checkWritable();
   std::size_t const index = attributes_.index(id);
   if (index == StreamedAttrs::kNone) return;
@@ -456,7 +457,7 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, Marker marker) {
   if (hadText || (!a.isCollection() && !a.ownsEntities())) return;
   countAccesses(index);
   if (marker == Marker::abort) return;
-  Ptr<Entity> const kept(entity_);  // whatever reactors do
+  Ptr<Entity> const entity(entity_);
   if (marker == Marker::begin)
     beginTransfer(index);
   else if (a.isCollection())
