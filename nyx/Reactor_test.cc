@@ -282,6 +282,22 @@ TEST(Reactor, IsNotToldByAnEntityThatHasEndedMeanwhile) {
   EXPECT_THAT(behind->units, IsEmpty());
 }
 
+TEST(Reactor, MayLetOutAnErrorWithTheLastReferenceToItsEntity) {
+  struct Ender : DedoduvConfig::Notifiee {
+    void onUnit() override {
+      *last = nullptr;
+      throw 1;
+    }
+    void onNotificationException(AttributeId) override { throw; }
+    Ptr<DedoduvConfig>* last = nullptr;
+  };
+  Ptr<DedoduvConfig> chip = new DedoduvConfig("chip");
+  auto const ender = watch<Ender>(chip);
+  ender->last = &chip;
+  EXPECT_THROW(chip->unitIs(7), int);
+  EXPECT_EQ(chip, nullptr);
+}
+
 TEST_F(Dispatch, LetsAReactorEndItselfOrGoToAnotherEntity) {
   Ptr<Actor> ending, moving;
   Ptr<DedoduvPortSerdes> const other = new DedoduvPortSerdes(portModeEt10G);

@@ -633,6 +633,26 @@ TEST_F(Connected, AnErrorThatAReactorLetsOutComesOutOnceAllIsApplied) {
   drain();
 }
 
+TEST_F(Connected, AReactorMayLetOutAnErrorWithTheLastReferenceToACopy) {
+  struct Ender : DedoduvConfig::Notifiee {
+    explicit Ender(Dir& arrivals) : arrivals(arrivals) {}
+    void onUnit() override {
+      arrivals.entityDel(notifier());
+      throw 1;
+    }
+    void onNotificationException(Nyx::AttributeId) override { throw; }
+    Dir& arrivals;
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  auto const ender = Nyx::Testing::watch<Ender>(copyOf(chip), *driver.arrivals);
+  chip->unitIs(7);
+  EXPECT_THROW(driver.log->run(), int);
+  EXPECT_EQ(ender->notifier(), nullptr);
+  drain();
+}
+
 TEST_F(Drivers, EndThoughAReactorThrows) {
   struct Thrower : Dir::NotifieeConst {
     void onEntity(Ptr<Entity> const& entity) override {
