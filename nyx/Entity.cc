@@ -37,8 +37,9 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
 
 namespace {
 
-// While it lives, each reactor in a range of pointers that ends or gets another notifier becomes null there.
-// Nobody is held: whoever is told next may let go of what the others use.
+// While it lives, each reactor in a range of pointers that nobody holds any more, or that gets another
+// notifier, becomes null there. The snapshot holds none: whoever is told next may let go of what the others
+// use.
 class Snapshot {
  public:
   using Place = Entity::NotifieeConst**;
@@ -162,14 +163,16 @@ void Entity::NotifieeConst::relink(Change change) {
 }
 
 Entity::NotifieeConst::~NotifieeConst() {
-  Snapshot::forget(*this);
   if (!notifier_) return;
   notifier_->unlink(*this);
   if (!isWeak_) notifier_->referencesDec();
 }
 
 void Entity::NotifieeConst::handleZeroRef() {
-  if (!tellings_) PtrInterface::handleZeroRef();
+  Snapshot::forget(*this);
+  if (tellings_) return;  // it ends after that
+  ++tellings_;            // a pointer taken by the destructors ends nothing twice
+  PtrInterface::handleZeroRef();
 }
 
 bool Entity::NotifieeConst::fits(Entity const& entity) const {

@@ -262,6 +262,29 @@ TEST_F(Dispatch, LeavesOutAReactorThatHasLetGoOfItself) {
   EXPECT_THAT(change(), ElementsAre("leaving", "leaving ends"));
 }
 
+TEST_F(Dispatch, LeavesOutAReactorThatIsLetGoOfForAChangeOfItsOwn) {
+  Ptr<Actor> worker;
+  bool isWorking = false;
+  auto const manager = add("manager", [&] {
+    if (isWorking) worker = nullptr;
+  });
+  worker = add("worker", [&] {
+    isWorking = true;
+    port_->serdesIs(DedoduvSerdesId(0, 1), true);
+  });
+  EXPECT_THAT(change(), ElementsAre("manager", "worker", "manager", "worker ends"));
+}
+
+TEST_F(Dispatch, LetsAReactorHandOutPointersToItselfAsItEnds) {
+  struct Session : Actor {
+    using Actor::Actor;
+    ~Session() override { EXPECT_EQ(Ptr<Session>(this)->name(), ""); }
+  };
+  Ptr<Session> session = new Session(events_, "session");
+  session = nullptr;
+  EXPECT_THAT(events_, ElementsAre("session ends"));
+}
+
 TEST(Reactor, IsNotToldByAnEntityThatHasEndedMeanwhile) {
   struct Ender : DedoduvConfig::Notifiee {
     void onUnit() override { *last = nullptr; }
