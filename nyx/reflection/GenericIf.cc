@@ -155,7 +155,8 @@ GenericIfPtrInterface::GenericIfPtrInterface(NyxType const& type, Ptr<PtrInterfa
 }
 
 void GenericIfPtrInterface::notifierIs(Ptr<PtrInterface const> const& object) {
-  object_ = asOneOf(*type(), const_cast<PtrInterface*>(object.get()));
+  // What was shown may end with this function, and whoever hears of that let go of the view.
+  auto const old = std::exchange(object_, asOneOf(*type(), const_cast<PtrInterface*>(object.get())));
   GenericIf::notifierIs(object_);
 }
 

@@ -6,6 +6,7 @@
 #include "hw/Torvane.h"
 #include "nyx/Nyx.h"
 #include "nyx/Reflection.h"
+#include "nyx/Testing.h"
 
 namespace {
 
@@ -134,6 +135,20 @@ TEST_F(ViewNotification, SurvivesTheEndOfTheView) {
   chip->unitIs(1);
   chip->unitIs(2);
   EXPECT_EQ(client, nullptr);
+}
+
+TEST_F(ViewNotification, AViewMayEndWithTheEntityThatItLeaves) {
+  struct Cleaner : DedoduvConfig::Notifiee {
+    explicit Cleaner(Ptr<GenericIf>& view) : view(view) {}
+    void onZeroReferences() override { view = nullptr; }
+    Ptr<GenericIf>& view;
+  };
+  Ptr<DedoduvConfig> old = new DedoduvConfig("old");
+  Ptr<GenericIf> view = Nyx::NyxType::genericIf(old.get(), false);
+  auto const cleaner = Nyx::Testing::watch<Cleaner>(old, view);
+  old = nullptr;
+  view->notifierIs(chip);
+  EXPECT_EQ(view, nullptr);
 }
 
 TEST_F(ViewNotification, WaitsForClientsThatDefer) {
