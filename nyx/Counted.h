@@ -62,7 +62,11 @@ class PtrInterface {
 
  protected:
   virtual ~PtrInterface() = default;  // objects end with their last reference, nowhere else
-  virtual void handleZeroRef() { delete this; }
+  // Kept by its destructors, the object does not end twice when they hand out a pointer to it.
+  virtual void handleZeroRef() {
+    referencesInc();
+    delete this;
+  }
 
  private:
   mutable ReferenceCount references_;

@@ -62,7 +62,7 @@ class Snapshot {
 
 }  // namespace
 
-// The first of them that is told of a change. One that nobody holds is in its constructor or destructor.
+// The first of them that is told of a change. One that nobody holds is in its constructor or about to end.
 inline Entity::NotifieeConst* Entity::firstListener(NotifieeConst* of) {
   while (of && !(of->isListening() && of->references())) of = of->next_;
   return of;
@@ -170,8 +170,8 @@ Entity::NotifieeConst::~NotifieeConst() {
 
 void Entity::NotifieeConst::handleZeroRef() {
   Snapshot::forget(*this);
-  if (tellings_) return;  // it ends after that
-  ++tellings_;            // a pointer taken by the destructors ends nothing twice
+  if (tellings_) return;                   // it ends after that
+  relink([&] { isRegistered_ = false; });  // it hears of nothing that its destructors change
   PtrInterface::handleZeroRef();
 }
 
@@ -299,7 +299,7 @@ String8 Entity::attributeString(AttributeId id) const {
 // The last reference has gone. While the entity is still whole its reactors hear so, and its children end one
 // by one. Whoever takes a new reference on the way keeps the emptied entity until that goes.
 void Entity::handleZeroRef() {
-  referencesInc();  // kept by the destructors too, so that a pointer taken there ends nothing twice
+  referencesInc();  // nobody who takes a pointer meanwhile ends it again
   ignoringErrors([&] { zeroReferencesIs(true); });
   deleteChildren();
   // What has referred to the entity since may have put it on a log again.

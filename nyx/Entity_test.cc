@@ -373,6 +373,21 @@ TEST_F(ReferenceCollection, RefusesNull) {
   EXPECT_EQ(port_->version(), 0u);
 }
 
+TEST(Ptr, TakenInADestructorEndsNothingTwice) {
+  struct Session : PtrInterface {
+    explicit Session(int& ends) : ends(ends) {}
+    ~Session() override {
+      ++ends;
+      if (ends == 1) Ptr<Session> const self = this;
+    }
+    int& ends;
+  };
+  int ends = 0;
+  Ptr<Session> session = new Session(ends);
+  session = nullptr;
+  EXPECT_EQ(ends, 1);
+}
+
 TEST(ValidPtr, IsNeverNull) {
   Ptr<Fru::Gpo> none;
   try {
