@@ -64,7 +64,7 @@ class PtrInterface {
   virtual ~PtrInterface() = default;  // objects end with their last reference, nowhere else
   // Kept by its destructors, the object does not end twice when they hand out a pointer to it.
   virtual void handleZeroRef() {
-    referencesInc();
+    references_.inc(false);  // nobody else holds it
     delete this;
   }
 

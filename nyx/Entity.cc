@@ -169,9 +169,9 @@ Entity::NotifieeConst::~NotifieeConst() {
 }
 
 void Entity::NotifieeConst::handleZeroRef() {
-  Snapshot::forget(*this);
-  if (tellings_) return;                   // it ends after that
-  relink([&] { isRegistered_ = false; });  // it hears of nothing that its destructors change
+  if (notifier_) Snapshot::forget(*this);
+  if (tellings_) return;                                  // it ends after that
+  if (notifier_) relink([&] { isRegistered_ = false; });  // it hears of nothing that its destructors change
   PtrInterface::handleZeroRef();
 }
 
