@@ -112,16 +112,16 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
         callHook(reactor);
     });
   } catch (...) {  // what a reactor has let out
-    bool const isPeersChange = ReactorErrors::Change::isOf(*this) && !isTelling();
-    if (!isPeersChange) throw;
+    if (!ReactorErrors::Change::isToldOf(*this)) throw;
     ReactorErrors::keep();
   }
 }
 
-bool Entity::isTelling() const {
-  NotifieeConst const* reactor = firstReactor_;
-  while (reactor && !reactor->tellings_) reactor = reactor->next_;
-  return reactor;
+U32 Entity::tellings() const {
+  U32 all = 0;
+  for (NotifieeConst const* reactor = firstReactor_; reactor; reactor = reactor->next_)
+    all += reactor->tellings_;
+  return all;
 }
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {

@@ -33,14 +33,20 @@ class ReactorErrors {
   class Change {
    public:
     explicit Change(Ptr<Entity const> changed)
-        : changed_(std::move(changed)), outer_(std::exchange(current_, this)) {}
+        : changed_(std::move(changed)),
+          tellings_(changed_ ? changed_->tellings() : 0),
+          outer_(std::exchange(current_, this)) {}
     ~Change() { current_ = outer_; }
     Change(Change const&) = delete;
-    static bool isOf(Entity const& entity) { return kept_ && current_ && current_->changed_ == &entity; }
+    // Whether that is what the entity tells its reactors, and no change that one of them has made since.
+    static bool isToldOf(Entity const& entity) {
+      return kept_ && current_ && current_->changed_ == &entity && current_->tellings_ == entity.tellings();
+    }
 
    private:
     static inline constinit thread_local Change const* current_ = nullptr;
     Ptr<Entity const> const changed_;
+    U32 const tellings_;  // of earlier changes, whose reactors let the log run
     Change const* const outer_;
   };
 

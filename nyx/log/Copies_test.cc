@@ -612,6 +612,28 @@ TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
   }
 }
 
+TEST_F(Connected, AnErrorOfAReactorIsNoRefusalThoughAnotherReactorLetsTheLogRun) {
+  struct Thrower : DedoduvConfig::Notifiee {
+    void onHwRev() override { throw Nyx::RangeException("no such revision"); }
+    void onNotificationException(Nyx::AttributeId) override { throw; }
+  };
+  struct Runner : DedoduvConfig::Notifiee {
+    explicit Runner(AttrLog& log) : log(log) {}
+    void onUnit() override { EXPECT_THROW(log.run(), Nyx::RangeException); }
+    AttrLog& log;
+  };
+  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+  agent.log->join(chip);
+  drain();
+  Ptr<DedoduvConfig> const copy = copyOf(chip);
+  auto const thrower = Nyx::Testing::watch<Thrower>(copy);
+  auto const runner = Nyx::Testing::watch<Runner>(copy, *driver.log);
+  chip->hwRevIs("B");
+  agent.log->run();
+  copy->unitIs(7);
+  EXPECT_EQ(copy->hwRev(), "B");
+}
+
 // One record, the end of a transfer, removes all ports.
 TEST_F(Connected, AnErrorThatAReactorLetsOutComesOutOnceAllIsApplied) {
   struct Thrower : DedoduvConfig::Notifiee {
