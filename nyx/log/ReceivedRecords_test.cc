@@ -178,6 +178,29 @@ TEST_F(Received, NothingOnceAReactorHasHungUp) {
   EXPECT_FALSE(config->swappable());
 }
 
+// The sensor lets go of its temperature, which ends.
+TEST_F(Received, ByAnAdapterWhoseLogAReactorEnds) {
+  using Environment::Temperature::TempSensorConfig;
+  constexpr U64 kTemperature = 20, kSensor = 22;
+  struct HangUp : TempSensorConfig::Notifiee {
+    explicit HangUp(Ptr<AttrLog>& log) : log(log) {}
+    void onZeroReferences() override { log = nullptr; }
+    Ptr<AttrLog>& log;
+  };
+  AttributeId const sensors = DedoduvConfig::nyxType.attribute("dedoduvTempSensorConfig")->id;
+  apply({joined("Environment::Temperature::TempSensorConfig", items("temperature", kTemperature)),
+         created(kChip, sensors, items(U8(3), kTemperature, kSensor))});
+  Ptr<TempSensorConfig> temperature = arrivals->entity<TempSensorConfig>("temperature");
+  auto const reactor = watch<HangUp>(temperature, log);
+  arrivals->entityDel(std::exchange(temperature, nullptr));
+
+  std::string const record = items(U8(3), U64(0), kSensor);
+  NboAttrLog::In in(record.data(), record.data() + record.size(), log.get());
+  log->adapter(*chip)->handleAttrDeserialization(sensors, in);
+  EXPECT_FALSE(log);
+  EXPECT_FALSE(chip->dedoduvTempSensorConfig(Hardware::SensorId(3))->tempSensorEnvConfig());
+}
+
 TEST_F(Received, AReferenceWhoseChangeEndsItsOwner) {
   using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40Status;
   struct Listener : Wc40Config::Notifiee {

@@ -116,6 +116,13 @@ void StreamAdapter::refuse(AttributeId id, AttrLogRecordException const& error) 
                                entity_->fullName(kMostOfWay).str() + ": " + error.what());
 }
 
+void StreamAdapter::handleAttrDeserialization(AttributeId id, In& in) {
+  if (!isOn_) return;
+  Ptr<StreamAdapter> const kept(this);  // a reactor may hang up
+  Ptr<AttrLog> const log(log_);
+  applyChange(id, in);
+}
+
 void StreamAdapter::applyChange(AttributeId& id, In& in) {
   checkWritable();
   std::size_t const plain = attributes_.index(id);  // of most records

@@ -74,10 +74,7 @@ class StreamAdapter final : private Entity::NotifieeConst, private Ring<StreamAd
   // ---- Receiving
 
   // Applies the record that `in` has the body of. An error leaves the entity as it was.
-  void handleAttrDeserialization(AttributeId id, NboAttrLog::In& in) {
-    Ptr<StreamAdapter> const kept(this);  // a reactor may hang up
-    if (isOn_) applyChange(id, in);
-  }
+  void handleAttrDeserialization(AttributeId id, NboAttrLog::In& in);
   void handleAttrTransaction(AttributeId id, NboAttrLog::Marker marker);
 
  protected:
