@@ -61,7 +61,10 @@ Ptr<Entity> Arrivals::leftFor(AttrLog const& log, NyxType const& type, ToldArgum
   return {};
 }
 
+// One that is told of once more keeps its place in the ring: what has come since stands behind it.
 void Arrivals::enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told) {
+  auto const present = places_.find(copy.get());
+  if (present != places_.end() && !present->second->second.isLeft) return;
   Copies entered;
   entered.emplace(told.identity(log.peerName(), *copy->fwkType()), copy);
   auto& known = places_.try_emplace(copy.get(), copies_.end()).first->second;

@@ -558,4 +558,18 @@ TEST(WithoutMemory, ARelayPassesOnWhatIsWholeTogether) {
   }
 }
 
+// The agent tells of the status once more, behind the configuration that it refers to.
+TEST(ARelay, PassesOnWhatComesBack) {
+  using namespace Hardware::Phy;
+  Relayed all;
+  Ptr<Wc40Config> const config = new Wc40Config("config", nullptr, "", "", 3);
+  all.trees = {config, new Wc40Status("status", mdioClause45, config, nullptr, 3)};
+  all.connect();
+  all.settle(-1);
+  all.agent->leave(config);
+  all.agent->join(config);
+  all.settle(-1);
+  EXPECT_TRUE(all.atDriver->entry("config"));
+}
+
 }  // namespace

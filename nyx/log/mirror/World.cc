@@ -146,7 +146,8 @@ World::World(U64 seed, Tell tell)
   links_.emplace_back('B', tell_);
   connect(links_[1]);
   writerIs(Writer::eachItsOwn);
-  forwarder_ = new Forwarder(links_[0].ends[1].arrivals, links_[1].ends[0].log);
+  isRelay_ = random_.oneIn(2);
+  if (!isRelay_) forwarder_ = new Forwarder(links_[0].ends[1].arrivals, links_[1].ends[0].log);
 }
 
 void World::tell(int side, std::string const& text) const {
@@ -395,19 +396,21 @@ void World::reconnect(int changes, Random& random) {
       if (root->nyxNboAttrLogSa(&links_[0].ends[side].log->out())) joined[side].push_back(root);
   if (writer_ == Writer::c) drain();  // else B would be told of old and new states from two sides
   writerIs(Writer::anybody);
-  for (End& end : links_[0].ends) end.log = nullptr;
+  int const ended = isRelay_ ? 2 : 1;  // a relay ends both
+  for (int i = 0; i < ended; ++i)
+    for (End& end : links_[i].ends) end.log = nullptr;
   wholeTrees_->clear();
   if (tell_) tell_("the connection ends");
   while (changes--) change(random.below(2), random);
   if (tell_) tell_("A and B connect again");
-  connect(links_[0]);
+  for (int i = 0; i < ended; ++i) connect(links_[i]);
   hasRefused_ = false;
   writerIs(Writer::eachItsOwn);
   int const first = random.below(2);
   for (int const side : {first, 1 - first})
     for (Ptr<Entity> const& root : joined[side]) {
       wholeTrees_->join(side, root);
-      links_[0].ends[side].log->join(root);
+      for (End* end : ends(side)) end->log->join(root);
       if (random.oneIn(4)) drain();
     }
 }
@@ -415,6 +418,7 @@ void World::reconnect(int changes, Random& random) {
 bool World::run(Link& link, int side) {
   bool const hasMoved = link.run(side);
   if (&link == &links_[0]) wholeTrees_->hasRun(side);
+  if (isRelay_) links_[1].ends[0].log->joinAllOf(links_[0].ends[1].log);
   if (!wholeTrees_->failure.empty()) throw Failure{wholeTrees_->failure};
   return hasMoved;
 }
@@ -446,7 +450,12 @@ void World::settle(Random& random) {
   if (links_.size() == 1) return;
   Comparison second(links_[1], false, isAuthority_);
   Entities all = roots_[1];
-  for (Ptr<Entity> const& root : links_[0].ends[1].arrivals->entities()) all.push_back(root);
+  for (Ptr<Entity> const& root : links_[0].ends[1].arrivals->entities()) {
+    all.push_back(root);
+    bool const isPassedOn = root->nyxNboAttrLogSa(&links_[1].ends[0].log->out()) != nullptr;
+    if (isRelay_ && links_[0].ends[1].log->adapter(*root) && !isPassedOn)
+      throw Failure{root->fullName().str() + " has not been passed on"};
+  }
   second.compareRoots(0, all);
   second.findLeftEntities();
 }

@@ -80,6 +80,7 @@ class World {
   } lastChange_[3];
   Ptr<Entity> held_[3];  // by somebody who may make a root of it once it has lost its parent
   Ptr<Forwarder> forwarder_;
+  bool isRelay_ = false;  // B joins to C what A has joined once it is whole, else at once
   std::vector<Ptr<Reaction>> reactions_;
 };
 
