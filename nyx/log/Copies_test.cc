@@ -251,6 +251,26 @@ TEST_F(Connected, ReferencesFollowACopyThatBecomesARootOfThePeer) {
   EXPECT_EQ(module->controllerConfig(), copyOf(drivers));
 }
 
+// What the peer tells once more for a constant reference does not bring back old values.
+TEST_F(Connected, WhatRefersToACopyThatBecomesARootKeepsItsValues) {
+  Ptr<Hardware::Phy::Wc40ConfigDir> const configs = new Hardware::Phy::Wc40ConfigDir("configs");
+  Ptr<Wc40Config> const config = configs->phyConfigIs("phy", nullptr, "", "", 3);
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  Ptr<Wc40Status> const status = dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, config, nullptr, 3);
+  agent.log->join(configs);
+  agent.log->join(dir);
+  drain();
+  Ptr<Wc40Config> const copy = copyOf(config);
+  configs->phyConfigDel("phy");
+  drain();
+  driver.log->join(copy);
+  driver.log->run();
+  status->firmwareRevIs(7);
+  drain();
+  EXPECT_EQ(status->firmwareRev(), 7u);
+  EXPECT_EQ(copyOf(status)->firmwareRev(), 7u);
+}
+
 // The driver tells of the status again, since what it refers to is a root of the driver now.
 TEST_F(Connected, AChildThatIsToldAgainWhileItIsDeletedIsGone) {
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);

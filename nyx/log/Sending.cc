@@ -255,7 +255,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   } else {
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
-  if (isWhole) adapter.doThis();
+  if (isWhole && (isNew || !isCopy_)) adapter.doThis();  // the peer has the values of its own children
   if (log_->turns_.isTellingNeeded()) log_->turns_.needNew(adapter);
   return Outcome::sent;
 }
