@@ -177,6 +177,11 @@ GenericIfEntity::GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity,
     : GenericIfPtrInterface(type, entity, isConst, hears) {}
 GenericIfEntity::~GenericIfEntity() = default;
 
+void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& entity) {
+  if (entity != obj()) heldBack_ = nullptr;
+  GenericIfPtrInterface::notifierIs(entity);
+}
+
 void GenericIfEntity::nyxOnChange(AttributeId id, void const* key) {
   NyxAttr const* attribute = type()->attribute(id);
   if (!attribute) return;  // the view shows the entity as one of its base types
@@ -205,9 +210,10 @@ void GenericIfEntity::tell(AttributeId id, Ptr<GenericIf const> const& key) {
 
 void GenericIfEntity::tell(HeldBack const& heldBack) {
   Telling const telling(*this);
+  Entity const* const shown = obj();
   bool const tellsAll = heldBack.attribute == HeldBack::everything;
   type()->eachAttribute([&](NyxAttr const& a) {
-    if (!a.notifies() || telling.isOver()) return;
+    if (!a.notifies() || telling.isOver() || obj() != shown) return;
     auto const keys = heldBack.keys.find(a.id);
     bool const hasChanged = a.isCollection()
                                 ? keys != heldBack.keys.end()

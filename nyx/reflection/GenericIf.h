@@ -209,6 +209,7 @@ class GenericIfEntity : public GenericIfPtrInterface {
   GenericIfEntity(NyxType const& type, Ptr<Entity> const& entity, bool isConst = false, bool hears = true);
 
   Entity* obj() const { return static_cast<Entity*>(GenericIfPtrInterface::obj()); }
+  void notifierIs(Ptr<PtrInterface const> const& entity) override;
   String8 strRep() const override;
 
   // An attribute has changed: a single one, or several elements of a collection.
@@ -217,7 +218,7 @@ class GenericIfEntity : public GenericIfPtrInterface {
   virtual void onAttribute(AttributeId id, Ptr<GenericIf const> const& /*key*/) { onAttribute(id); }
 
   // Asked at each change. After `true` the view is told by handleNotification(), which the client's event
-  // loop calls: this is the place to wake it.
+  // loop calls: this is the place to wake it. A view that goes to another entity forgets what it was to tell.
   virtual bool isDeferred(AttributeId) { return false; }
   // Tells of what was held back. Of several changes in one collection, it tells that the collection changed;
   // once several attributes have changed, it tells of each single attribute.

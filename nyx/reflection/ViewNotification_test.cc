@@ -177,6 +177,22 @@ TEST_F(ViewNotification, KeepsWhatAClientChangesWhileItIsToldForTheNextTime) {
   EXPECT_EQ(client->takeHeard(), "dedoduvPortConfig[1] ");
 }
 
+TEST_F(ViewNotification, OfWhatWasHeldBackEndsWhenTheViewLeavesTheEntity) {
+  client->defers = true;
+  chip->unitIs(1);
+  client->objIs(nullptr);
+  client->handleNotification();
+  EXPECT_EQ(client->takeHeard(), "");
+
+  client->objIs(chip.get());
+  client->reaction = [&] { client->objIs(nullptr); };
+  chip->unitIs(2);
+  chip->hwRevIs("B");
+  client->handleNotification();
+  client->handleNotification();
+  EXPECT_THAT(client->takeHeard(), testing::MatchesRegex("[a-zA-Z]+ "));
+}
+
 TEST_F(ViewNotification, TellsOfNothingAgainThatAReplayHasToldOf) {
   client->defers = true;
   chip->unitIs(1);
