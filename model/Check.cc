@@ -136,16 +136,16 @@ class Checker {
   }
 
   void checkTypeName(Type const& type) const {
-    std::string const problem = "'" + type.name + "' is ", end = ", expected another name";
     checkCapitalized(type, type.name, "a type");
     std::istringstream nameSpaces(type.nameSpace);
     for (std::string word; std::getline(nameSpaces, word, ':');)
       if (!word.empty()) checkCapitalized(type, word, "a namespace");
-    if (names_.isNameSpace(type.qualifiedName)) fail(type, type.line, problem + "a namespace already" + end);
+    if (names_.isNameSpace(type.qualifiedName))
+      fail(type, type.line, "'" + type.name + "' is a namespace already, expected another name");
     for (std::string const& name : namesBeside(type))
       if (names_.find(name, type.enclosing ? *type.enclosing : type) ||
           names_.isNameSpace(scopeOf(type) + name))
-        fail(type, type.line, "'" + name + "' is a type or a namespace already" + end);
+        fail(type, type.line, "'" + name + "' is a type or a namespace already, expected another name");
     checkEnumerators(type);
   }
 

@@ -190,15 +190,15 @@ class ExpressionChecker {
   }
 
   void checkFormula(Member& member) {
+    bool const isAlone = member.value.size() == 1;
     for (Operand& operand : member.value) {
       resolve(operand, *member.type, whatCanBeNamed(*member.type));
       bool const isMember = operand.kind == Operand::Kind::member;
-      if (!isMember && member.value.size() == 1 && member.type->kind != Type::Kind::wrapper)
+      if (isAlone && !isMember && member.type->kind != Type::Kind::wrapper)
         return checkFits(operand, *member.type);
       if (member.fixed && isMember && mayChange(*operand.path.front()))
         fail(operand.line, "'" + operand.text + "' may change, expected what never does for " + member.name);
-      bool const isAlone = isMember && member.value.size() == 1;
-      bool const isSame = isAlone && operand.path.back()->type.type == member.type.type;
+      bool const isSame = isAlone && isMember && operand.path.back()->type.type == member.type.type;
       if (!isSame && !isPartOf(*member.type, operand))
         fail(operand.line, "'" + operand.text + "' cannot be part of " + member.name + ", expected " +
                                whatComputes(*member.type));

@@ -49,25 +49,28 @@ bool isLikeFramework(std::string const& name) {
   return start == "nyx" || start == "fwk";
 }
 
+// What is wrong with any name.
+std::string wrongIn(std::string const& name) {
+  char const* const problem = isAmong(cppWords, name)             ? "is a word of C++"
+                              : isAmong(cppMacros, name)          ? "is a macro of the C++ library"
+                              : isAmong(frameworkFunctions, name) ? "is a function of the framework"
+                              : isLikeFramework(name)             ? "begins like the framework's own names"
+                                                                  : nullptr;
+  return problem ? "'" + name + "' " + problem + ", expected another name" : "";
+}
+
 }  // namespace
 
 std::string wrongInCapitalized(std::string const& name, std::string const& what) {
   if (!std::isupper(name[0]) || isLikeMacro(name))
     return "'" + name + "' is no name of " + what + ", expected one like LaneId";
-  if (isLikeFramework(name))
-    return "'" + name + "' begins like the framework's own names, expected another name";
-  return "";
+  return wrongIn(name);
 }
 
 std::string wrongInSmall(std::string const& name, std::string const& what) {
   if (!std::islower(name[0]))
     return "'" + name + "' is no name of " + what + ", expected a small letter first";
-  std::string const problem = isAmong(cppWords, name)             ? "is a word of C++"
-                              : isAmong(cppMacros, name)          ? "is a macro of the C++ library"
-                              : isAmong(frameworkFunctions, name) ? "is a function of the framework"
-                              : isLikeFramework(name)             ? "begins like the framework's own names"
-                                                                  : "";
-  return problem.empty() ? "" : "'" + name + "' " + problem + ", expected another name";
+  return wrongIn(name);
 }
 
 }  // namespace ModelCompiler
