@@ -62,9 +62,10 @@ class PtrInterface {
 
  protected:
   virtual ~PtrInterface() = default;  // objects end with their last reference, nowhere else
-  // Kept by its destructors, the object does not end twice when they hand out a pointer to it.
+  // The object counts as held while it ends, or a destructor that hands out a pointer to it would end it
+  // once more.
   virtual void handleZeroRef() {
-    references_.inc(false);  // nobody else holds it
+    references_.inc(false);  // no other thread has it
     delete this;
   }
 

@@ -37,9 +37,9 @@ inline Entity::NotifieeConst* Entity::tellStreamAdapter(AttributeId id, void con
 
 namespace {
 
-// While it lives, each reactor in a range of pointers that nobody holds any more, or that gets another
-// notifier, becomes null there. The snapshot holds none: whoever is told next may let go of what the others
-// use.
+// The reactors that are told of a change, in a range of pointers. One that nobody holds any more, or that
+// gets another notifier, becomes null there. The snapshot keeps none: whoever lets go of a reactor may go on
+// to end what that uses.
 class Snapshot {
  public:
   using Place = Entity::NotifieeConst**;

@@ -137,14 +137,14 @@ void createAgain(Entity& child, void const* const* arguments);
 // Whether the child's name and arguments are these.
 bool hasArguments(Entity const& child, void const* const* arguments);
 
-// A child whose key is not its name is named after the key.
-template <class T, class K, class... A>
-Ptr<T> construct(K const& key, A const&... arguments) {
+// A child whose key is not its name is named after the key, which is the first argument.
+template <class T, class... A>
+Ptr<T> construct(A const&... arguments) {
   if (Entity* const child = Returning::take()) return static_cast<T*>(child);
-  if constexpr (requires { new T(key, arguments...); })
-    return new T(key, arguments...);
+  if constexpr (requires { new T(arguments...); })
+    return new T(arguments...);
   else
-    return new T(Name(valueToStrep(key)), key, arguments...);
+    return new T(Name(valueToStrep(std::get<0>(std::tie(arguments...)))), arguments...);
 }
 
 // Tells of a new child. Whoever hears it first knows that it holds nothing yet.
@@ -217,8 +217,7 @@ Ptr<T> setChild(Entity& parent, Owned<T>& child, AttributeId id, void (R::*hook)
     parent.nyxChanged();
     return child;
   }
-  Ptr<T> created = static_cast<T*>(Returning::take());
-  if (!created) created = new T(arguments...);
+  Ptr<T> created = construct<T>(arguments...);
   auto const kept = parent.nyxKept();
   giveParent(*created, parent, id);
   if (child) parent.nyxChanged();

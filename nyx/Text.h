@@ -34,11 +34,11 @@ class TextReader {
   template <std::integral T>
   T integer() {
     auto const [bits, isNegative] = wholeNumber();
-    if (isNegative ? !std::in_range<T>(S64(bits)) : !std::in_range<T>(bits)) numbersFit_ = false;
+    numbersFit_ &= isNegative ? std::in_range<T>(S64(bits)) : std::in_range<T>(bits);
     return T(bits);
   }
   double number();
-  // Whether their types have all the numbers that have been read.
+  // Whether each number that has been read is one of its type.
   bool numbersFit() const { return numbersFit_; }
 
   [[noreturn]] void refuse(std::string const& expected) const;

@@ -53,8 +53,8 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
   if (adapter && adapter->isRoot_) detach(*root);
 }
 
-// What has come before a tree that is on this log is there too. The last one is told last to be whole, so
-// those that wait for it are not looked at each time.
+// What has come before a tree that is on this log is there too. The last one becomes whole last, so most
+// calls that come too early look at no other.
 void AttrLog::joinAllOf(ValidPtr<AttrLog> const& other) {
   std::vector<Ptr<Entity>> latestFirst;
   Ring<Arrival>& brought = other->brought_;
