@@ -5,6 +5,7 @@
 
 #include "hw/Torvane.h"
 #include "hw/TorvaneMountState.h"
+#include "nyx/log/RecordTesting.h"
 #include "nyx/log/Testing.h"
 #include "phy/HwPhyDiradu.h"
 
@@ -250,7 +251,7 @@ TEST_F(Hooks, RefuseWhatIsNoLog) {
 
 // Nobody but the log holds an adapter that is called here.
 TEST(AReactor, MayEndTheAdapterThatIsCalled) {
-  using Nyx::NboAttrLog::In, Nyx::NboAttrLog::Marker;
+  using Nyx::NboAttrLog::In, Nyx::NboAttrLog::Marker, Nyx::Testing::item, Nyx::Testing::items;
   struct Reactor : Config::Notifiee {
     void onDedoduvConfig(Nyx::Name) override {
       std::exchange(act, [] {})();
@@ -263,10 +264,8 @@ TEST(AReactor, MayEndTheAdapterThatIsCalled) {
     adapter.handleAttrDeserialization(Config::nyxType.attribute(attribute)->id, in);
   };
   std::function<void(StreamAdapter&)> const calls[] = {
-      [&](StreamAdapter& adapter) { tell(adapter, "complete", "\1"); },
-      [&](StreamAdapter& adapter) {
-        tell(adapter, "dedoduvConfig", {"\0\0\0\1c\0\0\0\0\0\0\0\x54", 13});
-      },
+      [&](StreamAdapter& adapter) { tell(adapter, "complete", item(true)); },
+      [&](StreamAdapter& adapter) { tell(adapter, "dedoduvConfig", items("c", U64(84))); },
       [&](StreamAdapter& adapter) {
         for (Marker const marker : {Marker::begin, Marker::end}) adapter.handleAttrTransaction(258, marker);
       },
@@ -278,10 +277,7 @@ TEST(AReactor, MayEndTheAdapterThatIsCalled) {
       Ptr<AttrLog> log = new AttrLog;
       log->join(config);
       log->run();
-      Ptr<Reactor> const reactor = new Reactor;
-      reactor->isWeakReferenceIs(true);
-      reactor->notifierIs(config);
-      reactor->isRegisteredNotifieeIs(true);
+      auto const reactor = Nyx::Testing::watch<Reactor>(config);
       reactor->act = [&] { endsEntity ? void(config = nullptr) : void(log = nullptr); };
       call(*log->adapter(*config));
       EXPECT_NE(!config, !log);

@@ -37,7 +37,7 @@ static std::size_t heldBytes = 0;
 namespace {
 
 using namespace Hardware::Diradu;
-using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir, Nyx::Entity;
 
 // Whether so many requests are enough for something. Those behind them fail, or only the first of them.
 bool suffice(std::size_t requests, std::function<void()> const& work, std::size_t failing = -1) {
@@ -143,7 +143,7 @@ TEST(WithoutMemory, AChangeGoesLater) {
       SCOPED_TRACE(what + (" " + std::to_string(requests)));
       Nyx::Testing::TwoEnds ends({.isDeferred = true,
                                   .alwaysDefer = true,
-                                  .onUnsent = [](Nyx::Entity const&, Nyx::AttributeId) { FAIL(); }});
+                                  .onUnsent = [](Entity const&, Nyx::AttributeId) { FAIL(); }});
       Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
       chip->dedoduvPortConfigIs(port, 0)->intfNameIs("Ethernet1");
       chip->serdesSignalParamsMapIs(meter, Units::Meters(2), {});
@@ -183,7 +183,7 @@ TEST(WithoutMemory, ADirectoryKeepsNothingForGood) {
   bool wasEnough = false;
   for (std::size_t requests = 0; !wasEnough; ++requests) {
     SCOPED_TRACE(requests);
-    Ptr<Nyx::Dir> const dir = new Nyx::Dir;
+    Ptr<Dir> const dir = new Dir;
     wasEnough = suffice(requests, [&] { dir->entityIs(gpo); });
     dir->entityDel(gpo);
     EXPECT_TRUE(dir->entities().empty());
@@ -203,16 +203,16 @@ TEST(WithoutMemory, ALogGoesOnLater) {
     for (U16 port : {1, 2, 3}) config->dedoduvConfigIs("chip")->dedoduvPortConfigIs(DedoduvPortId(port), 0);
     Ptr<Wc40Config> const phy = new Wc40Config("phy", nullptr, "", "", 3);
     Ptr<Wc40Status> const status = new Wc40Status("phy", Hardware::Phy::mdioClause45, phy, nullptr, 3);
-    std::initializer_list<Ptr<Nyx::Entity>> const roots = {config, status, phy};
+    std::initializer_list<Ptr<Entity>> const roots = {config, status, phy};
 
     Nyx::Testing::TwoEnds ends;
-    for (Ptr<Nyx::Entity> const& root : roots) ends.agent->join(root);
+    for (Ptr<Entity> const& root : roots) ends.agent->join(root);
     wasEnough = suffice(requests, [&] {
       while (ends.agent->run()) {
       }
     });
     ends.drain();
-    for (Ptr<Nyx::Entity> const& root : roots) EXPECT_EQ(mirroredText(ends.copyOf(root)), mirroredText(root));
+    for (Ptr<Entity> const& root : roots) EXPECT_EQ(mirroredText(ends.copyOf(root)), mirroredText(root));
   }
 }
 
@@ -252,8 +252,8 @@ TEST(WithoutMemory, ARootIsToldLater) {
 
 // A PHY refers to a slot in a tree that comes behind it.
 TEST(WithoutMemory, ATreeIsWholeWithWhatItRefersTo) {
-  struct Listener : Nyx::Dir::NotifieeConst {
-    void onWhole(Ptr<Nyx::Entity> const& entity) override {
+  struct Listener : Dir::NotifieeConst {
+    void onWhole(Ptr<Entity> const& entity) override {
       if (auto const phy = Nyx::dynamicCast<Inventory::Bcm10GBaseTPhy>(entity))
         hasSlot = phy->xcvrSlot() != nullptr;
     }
@@ -322,16 +322,16 @@ TEST(WithoutMemory, EntitiesEndAllTheSame) {
 // What the peer has brought stays for its next connection.
 TEST(WithoutMemory, ALogEndsAllTheSame) {
   Ptr<Config> const config = configFactory("sys");
-  Ptr<Nyx::Dir> const arrivals = new Nyx::Dir;
-  Ptr<Nyx::Entity> copy;
+  Ptr<Dir> const arrivals = new Dir;
+  Ptr<Entity> copy;
   for (int connection : {1, 2, 3}) {
     SCOPED_TRACE(connection);
-    Ptr<Nyx::AttrLog> agent = new Nyx::AttrLog, driver = new Nyx::AttrLog(arrivals);
-    Nyx::AttrLog::connect(agent, driver);
+    Ptr<AttrLog> agent = new AttrLog, driver = new AttrLog(arrivals);
+    AttrLog::connect(agent, driver);
     agent->join(config);
     Nyx::Testing::drain(agent, driver);
     ASSERT_EQ(arrivals->entities().size(), 1u);
-    Ptr<Nyx::Entity> const last = std::exchange(copy, arrivals->entities().front());
+    Ptr<Entity> const last = std::exchange(copy, arrivals->entities().front());
     EXPECT_TRUE(!last || last == copy);
     mostRequests = 0;
     agent = driver = nullptr;
@@ -356,31 +356,31 @@ struct Reconnecting {
     agent = driver = nullptr;
     refusals = 0;
     auto const onRefused = [this](std::exception const&) { ++refusals; };
-    agent = new Nyx::AttrLog({}, {.isAuthority = true, .onRefused = onRefused});
-    driver = new Nyx::AttrLog(arrivals, {.onRefused = onRefused});
-    Nyx::AttrLog::connect(agent, driver);
+    agent = new AttrLog({}, {.isAuthority = true, .onRefused = onRefused});
+    driver = new AttrLog(arrivals, {.onRefused = onRefused});
+    AttrLog::connect(agent, driver);
   }
   void drain() {
-    for (Ptr<Nyx::Entity> const& root : roots) agent->join(root);
+    for (Ptr<Entity> const& root : roots) agent->join(root);
     Nyx::Testing::drain(agent, driver);
   }
   bool isOver() const { return agent->isBroken() || driver->isBroken(); }
-  bool isEqual(Ptr<Nyx::Entity> const& root) const {
+  bool isEqual(Ptr<Entity> const& root) const {
     return mirroredText(arrivals->entry(root->name())) == mirroredText(root);
   }
   bool isEqual() const {
-    return std::ranges::all_of(roots, [this](Ptr<Nyx::Entity> const& root) { return isEqual(root); });
+    return std::ranges::all_of(roots, [this](Ptr<Entity> const& root) { return isEqual(root); });
   }
-  bool isWhole(Ptr<Nyx::Entity> const& root) const {
-    Ptr<Nyx::Entity> const copy = arrivals->entry(root->name());
+  bool isWhole(Ptr<Entity> const& root) const {
+    Ptr<Entity> const copy = arrivals->entry(root->name());
     return copy && driver->isWhole(*copy);
   }
 
   DedoduvPortId const port{1};
   Ptr<Config> const config = configFactory("sys");
-  std::vector<Ptr<Nyx::Entity>> roots{config, nullptr};
-  Ptr<Nyx::Dir> const arrivals = new Nyx::Dir;
-  Ptr<Nyx::AttrLog> agent, driver;
+  std::vector<Ptr<Entity>> roots{config, nullptr};
+  Ptr<Dir> const arrivals = new Dir;
+  Ptr<AttrLog> agent, driver;
   Ptr<DedoduvPortConfig> removed;  // by the driver, though it may not
   int refusals = 0;
 };
@@ -419,7 +419,7 @@ TEST(WithoutMemory, AConnectionEnds) {
       wasEnough = suffice(requests, work, 1);
       if (!both.driver) both.connect();
       both.drain();
-      for (Ptr<Nyx::Entity> const& root : both.roots)
+      for (Ptr<Entity> const& root : both.roots)
         EXPECT_TRUE(!isNewConnection || !both.isWhole(root) || both.isEqual(root)) << root->name();
       for (auto const [key, chip] : both.config->dedoduvConfig()) chip->hwRevIs("B1");
       both.drain();
@@ -460,7 +460,7 @@ TEST(WithoutMemory, ACopyStaysNoLongerThanOthers) {
 // The relay of README.md, between an agent and a driver. The agent's link brings one byte at a time.
 struct Relayed {
   struct Listener : Dir::NotifieeConst {
-    void onWhole(Ptr<Nyx::Entity> const& tree) override {
+    void onWhole(Ptr<Entity> const& tree) override {
       auto const led = Nyx::dynamicCast<DedoduvPortLedConfig>(tree);
       EXPECT_TRUE(!led || led->ledColorGpos("green")) << led->name();
     }
@@ -472,7 +472,7 @@ struct Relayed {
     toDriver = new AttrLog(fromDriver);
     driver = new AttrLog(atDriver);
     AttrLog::connect(toDriver, driver);
-    for (Ptr<Nyx::Entity> const& tree : trees) agent->join(tree);
+    for (Ptr<Entity> const& tree : trees) agent->join(tree);
   }
   bool relay() {
     toAgent->run();
@@ -511,7 +511,7 @@ struct Relayed {
   Ptr<Dir> const atAgent = new Dir, fromAgent = new Dir, fromDriver = new Dir, atDriver = new Dir;
   Ptr<Listener> const ofAgent = Nyx::Testing::watch<Listener>(atAgent);
   Ptr<Listener> const ofDriver = Nyx::Testing::watch<Listener>(atDriver);
-  std::vector<Ptr<Nyx::Entity>> trees;
+  std::vector<Ptr<Entity>> trees;
   Ptr<AttrLog> agent, toAgent, toDriver, driver;
 };
 
@@ -545,7 +545,7 @@ TEST(WithoutMemory, ARelayPassesOnWhatIsWholeTogether) {
     all.driver->join(answer);
     all.trees.push_back(ledOf("late led", late));
     all.trees.push_back(late);
-    for (Ptr<Nyx::Entity> const& tree : all.trees) all.agent->join(tree);
+    for (Ptr<Entity> const& tree : all.trees) all.agent->join(tree);
     wasEnough &= all.settle(requests);
     if (!all.driver->adapter(*answer)) all.driver->join(answer);  // on a new connection
     all.settle(-1);
