@@ -35,6 +35,8 @@ class Arrivals final : public Dir::Witness {
   // with other arguments leaves the directory, since the new one takes its place.
   Ptr<Entity> leftFor(AttrLog const& log, NyxType const& type, ToldArguments const& told);
   void enter(Ptr<Entity> const& copy, AttrLog& log, ToldArguments const& told);
+  // Takes the copy out of the directory, so that it is in no tree any more.
+  void remove(Ptr<Entity> const& copy);
   // The copy is no peer's any more: it has gone, or this end has made a root of its own from it.
   void forget(Entity const& copy);
 
@@ -46,7 +48,6 @@ class Arrivals final : public Dir::Witness {
   void onGone(Entity const& entity) override { forget(entity); }
   bool isReplaced(Arrival const& copy) const;
   void setAside(Arrival& copy);
-  void remove(Ptr<Entity> const& copy);
 
   Dir& dir_;
   std::map<Name, AttrLog*> connections_;  // of the peers that have names

@@ -404,10 +404,8 @@ void AttrLog::arrive(NyxType const& type, In& in) {
 void AttrLog::endRoot(U64 id) {
   StreamAdapter const* const adapter = known(id);
   if (!adapter || !adapter->isOn_) return;
-  Ptr<Entity> const entity = adapter->entity_;
-  if (entity->parent() || adapter->isRoot_) throw AttrLogRecordException("no root has gone");
-  entity->hasLeftTreeIs(true);
-  arrivals_->entityDel(entity);
+  if (adapter->entity_->parent() || adapter->isRoot_) throw AttrLogRecordException("no root has gone");
+  Arrivals::in(*arrivals_).remove(adapter->entity_);
 }
 
 }  // namespace Nyx
