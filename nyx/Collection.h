@@ -67,7 +67,7 @@ class CollectionIterator {
   Value value() const { return of_->value(*key_); }  // the default once the element is gone
   Element operator*() const { return {*key_, value()}; }
   CollectionIterator& operator++() {
-    if (key_) moveTo(static_cast<Collection const*>(of_)->behind(&*key_));
+    if (key_) moveTo(of_->behind(&*key_));
     return *this;
   }
   CollectionIterator operator++(int) {
@@ -141,6 +141,7 @@ class Map final : public Tree {
   using Key = K;
   using Value = typename Held<V>::Type;  // what callers get: a Ptr for an entity
   using Iterator = CollectionIterator<Map>;
+  friend Iterator;
 
   Map() : Tree(!isHashed) {}
   ~Map() override { clear(kKind); }
@@ -195,6 +196,7 @@ class DynArray final : public Collection {
   using Key = U8;
   using Value = V;
   using Iterator = CollectionIterator<DynArray>;
+  friend Iterator;
 
   DynArray() : Collection(0) {}
 
