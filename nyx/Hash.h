@@ -8,7 +8,7 @@ namespace Nyx {
 template <class T>
 U32 hashOf(T const& key) {
   if constexpr (requires { key.hash(); })
-    return key.hash();
+    return U32(key.hash());
   else
     return U32(key);
 }
