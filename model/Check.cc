@@ -353,6 +353,10 @@ class Checker {
       if (!parameter.type->isValue())
         fail(type, parameter.type.line,
              "'" + parameter.type.text + "' is no value, expected one for " + parameter.name);
+    if (member.isStored() && type.kind != Type::Kind::counted && member.type->kind == Type::Kind::externValue)
+      fail(type, member.type.line,
+           "'" + member.type.text + "' has fields that no log knows, expected another type for " +
+               member.name);
     bool const isPlain =
         member.type->kind == Type::Kind::builtin || member.type->kind == Type::Kind::enumeration;
     if (member.kind == Kind::constant && !isPlain)

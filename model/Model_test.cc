@@ -112,6 +112,8 @@ WrongModel const wrongModels[] = {
     {"entity A { counter double a }", "x.model:1: 'double' cannot count, expected a whole number for a"},
     {"value A { const B b = 1 }\nvalue B : U8",
      "x.model:1: 'B' cannot be constant, expected a builtin type or an enumeration for b"},
+    {"extern value E\ncounted A { attr E e }\nentity B {\n  func E f(E e)\n  map m [U8] E\n}",
+     "x.model:5: 'E' has fields that no log knows, expected another type for m"},
     {"value A { arg void a }", "x.model:1: 'void' is no value, expected one for a"},
     {"entity A root { }", "x.model:1: A cannot be a root, expected one that is made from its name alone"},
     {"entity A named root { arg U8 a }",
