@@ -87,6 +87,7 @@ template <class Call>
 [[gnu::always_inline]] inline void Entity::eachReactor(NotifieeConst* first, AttributeId id, Call call) {
   first = firstListener(first);
   if (!first) return;
+  ReactorErrors::OwnChanges const ownChanges;
   if (!firstListener(first->next_)) return tellOne(first, id, call);
 
   std::unique_ptr<NotifieeConst*[]> large;
@@ -112,16 +113,9 @@ inline void Entity::tellAll(AttributeId id, NyxType const& notifier, void const*
         callHook(reactor);
     });
   } catch (...) {  // what a reactor has let out
-    if (!ReactorErrors::Change::isToldOf(*this)) throw;
+    if (!ReactorErrors::areOfPeersChange(*this)) throw;
     ReactorErrors::keep();
   }
-}
-
-U32 Entity::tellings() const {
-  U32 all = 0;
-  for (NotifieeConst const* reactor = firstReactor_; reactor; reactor = reactor->next_)
-    all += reactor->tellings_;
-  return all;
 }
 
 void Entity::tellAll(AttributeId id, NyxType const& notifier, Hook hook) {

@@ -145,7 +145,6 @@ class Entity : public PtrInterface {
 
  private:
   friend class NotifieeConst;
-  friend class ReactorErrors;
   using Hook = void (NotifieeConst::*)();
   using KeyHook = void (*)(NotifieeConst&, void const* hook, void const* key);
   void tellAll(AttributeId id, NyxType const& notifier, Hook hook);
@@ -157,7 +156,6 @@ class Entity : public PtrInterface {
   template <class Call>
   static void tellOne(NotifieeConst* listener, AttributeId id, Call call);
   static NotifieeConst* firstListener(NotifieeConst* of);
-  U32 tellings() const;  // of reactors, that are under way
   NotifieeConst* tellStreamAdapter(AttributeId id, void const* key);
   bool handleUnsent(NotifieeConst& streamAdapter, AttributeId id);
   void link(NotifieeConst& reactor) const;

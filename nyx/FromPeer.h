@@ -4,9 +4,11 @@
 #include <exception>
 #include <utility>
 
-#include "nyx/Entity.h"
+#include "nyx/Integers.h"
 
 namespace Nyx {
+
+class Entity;
 
 // While it lives, the next child that a mutator would make is this one, which comes back to the tree.
 class Returning {
@@ -32,24 +34,29 @@ class ReactorErrors {
   // While it lives, the peer changes that entity.
   class Change {
    public:
-    explicit Change(Ptr<Entity const> changed)
-        : changed_(std::move(changed)),
-          tellings_(changed_ ? changed_->tellings() : 0),
-          outer_(std::exchange(current_, this)) {}
+    explicit Change(Entity const* changed) : changed_(changed), outer_(std::exchange(current_, this)) {}
     ~Change() { current_ = outer_; }
     Change(Change const&) = delete;
-    // Whether that is what the entity tells its reactors, and no change that one of them has made since.
-    static bool isToldOf(Entity const& entity) {
-      return kept_ && current_ && current_->changed_ == &entity && current_->tellings_ == entity.tellings();
-    }
 
    private:
-    static inline constinit thread_local Change const* current_ = nullptr;
-    Ptr<Entity const> const changed_;
-    U32 const tellings_;  // of earlier changes, whose reactors let the log run
+    friend ReactorErrors;
+    Entity const* const changed_;
+    U32 const depth_ = ReactorErrors::depth_;
     Change const* const outer_;
   };
 
+  // While it lives, reactors are told of a change, and what is changed meanwhile is their own.
+  class OwnChanges {
+   public:
+    OwnChanges() { ++depth_; }
+    ~OwnChanges() { --depth_; }
+    OwnChanges(OwnChanges const&) = delete;
+  };
+
+  // Whether an error is about what the peer changes, for a handler of one that an entity's reactors let out.
+  static bool areOfPeersChange(Entity const& changed) {
+    return kept_ && current_ && current_->changed_ == &changed && current_->depth_ == depth_;
+  }
   // For a handler of such an error.
   static void keep() {
     if (!*kept_) *kept_ = std::current_exception();
@@ -57,6 +64,8 @@ class ReactorErrors {
 
  private:
   static inline constinit thread_local std::exception_ptr* kept_ = nullptr;
+  static inline constinit thread_local Change const* current_ = nullptr;
+  static inline constinit thread_local U32 depth_ = 0;
   std::exception_ptr* const outer_;
 };
 

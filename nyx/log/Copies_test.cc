@@ -623,6 +623,7 @@ TEST_F(Connected, AReactorHearsThatItsOwnChangeHasFailed) {
       {[&] { other->hwRevIs("none"); }, "no such revision"},
       {[&] { copy->unitIs(7); }, "no such unit"},
       {[&] { copy->hwRevIs("none"); }, "no such revision"},
+      {[&] { reactor->notifierIs(other), copy->unitIs(8); }, "no such unit"},
   };
   for (auto const& [change, error] : cases) {
     reactor->change = change;
