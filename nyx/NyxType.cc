@@ -33,10 +33,9 @@ Ptr<Entity> NyxType::newEntity(Name const& name, Dir*) const {
 Ptr<Entity> NyxType::newEntity(NboAttrLog::In& in) const {
   if (kind != TypeKind::entity || !make)
     throwRangeException("no entities are made of the type " + fullName());
-  Values arguments(constructorParameters().size());
-  auto const read = [&](NyxType const& type) { type.operations.read(type, arguments.add(type).get(), in); };
-  if (isNamed) read(typeOf<Name>());
-  eachArgument([&](NyxAttr const& a) { read(a.type); });
+  std::vector<Parameter> const parameters = constructorParameters();
+  Values arguments(parameters.size());
+  for (Parameter const& p : parameters) p.type.operations.read(p.type, arguments.add(p.type).get(), in);
   Ptr<Entity> entity;
   make(arguments, &entity);
   return entity;
@@ -45,14 +44,14 @@ Ptr<Entity> NyxType::newEntity(NboAttrLog::In& in) const {
 std::vector<Parameter> NyxType::constructorParameters() const {
   std::vector<Parameter> all;
   if (isNamed) all.push_back({"name", typeOf<Name>()});
-  eachArgument([&](NyxAttr const& a) { all.push_back({a.name, a.type}); });
+  eachArgument([&](NyxAttr const& a) { all.push_back({a.name, a.type, &a}); });
   return all;
 }
 
 std::vector<Parameter> NyxAttr::creationParameters() const {
-  std::vector<Parameter> all;
-  eachCreatorArgument(*this, [&](CreatorArgument const& a) { all.push_back({a.name, a.type}); });
-  return all;
+  std::vector<Parameter> const all = type.constructorParameters();
+  bool const isNamedByKey = isCollection() && std::string_view(keyAttribute) != "name";
+  return {all.begin() + (type.isNamed && isNamedByKey), all.end()};
 }
 
 // The name, or the first argument of the key's type.

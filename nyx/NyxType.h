@@ -27,6 +27,7 @@ class GenericIf;
 class NyxType;
 class StreamedAttrs;
 class TextReader;
+struct NyxAttr;
 template <class T>
 class ValueView;
 template <class T, class BaseView>
@@ -57,9 +58,11 @@ struct Operations {
   void (*readAndSet)(NyxType const& type, NboAttrLog::In& from, Call set, void* object);
 };
 
+// What a function takes, or what makes an entity.
 struct Parameter {
   char const* name;
   NyxType const& type;
+  NyxAttr const* attribute = nullptr;  // of the entity that is made; null for its name
 };
 
 enum class AttrKind : U8 {
@@ -116,16 +119,10 @@ struct NyxAttr {
   // Whether the value lies in the object and may change once that exists: reactors and peers are told of it.
   bool isStored() const { return field && kind != AttrKind::alias; }
   bool notifies() const { return isStored() && is(AttrTraits::changeable); }
-  Collection& collection(void const* object) const;   // the elements that an object has under the attribute
-  std::vector<Parameter> creationParameters() const;  // of an owned entity
-};
-
-// What the creator of an owned child takes: the child's name, where that is not made from the key, and the
-// arguments of its constructor.
-struct CreatorArgument {
-  char const* name;
-  NyxType const& type;
-  NyxAttr const* attribute;  // of the child; null for its name
+  Collection& collection(void const* object) const;  // the elements that an object has under the attribute
+  // What the mutator of an owned entity takes: what its constructor does, but no name that is made from the
+  // key.
+  std::vector<Parameter> creationParameters() const;
 };
 
 enum class TypeKind : U8 { builtin, enumeration, value, counted, entity };
@@ -335,13 +332,5 @@ class Values {
   void const** addresses_;
   std::size_t size_ = 0;
 };
-
-// Calls f with each CreatorArgument of an owned child or of the elements of an owned collection.
-template <class F>
-void eachCreatorArgument(NyxAttr const& owner, F&& f) {
-  bool const isNamedByKey = owner.isCollection() && std::string_view(owner.keyAttribute) != "name";
-  if (owner.type.isNamed && !isNamedByKey) f(CreatorArgument{"name", typeOf<Name>(), nullptr});
-  owner.type.eachArgument([&](NyxAttr const& a) { f(CreatorArgument{a.name, a.type, &a}); });
-}
 
 }  // namespace Nyx

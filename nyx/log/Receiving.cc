@@ -596,7 +596,7 @@ std::optional<Value> StreamAdapter::judge(std::size_t index, In& in) {
     return key;
   }
   std::optional<Value> key = nextKey(index, false, in);
-  std::vector<CreatorArgument> const& creation = attributes_[index].creation;
+  std::vector<Parameter> const& creation = attributes_[index].creation;
   for (std::size_t i = a.isCollection(); i < creation.size(); ++i)
     read(creation[i].type, Value(creation[i].type).get(), in);
   if (!a.ownsEntities() && !attributes_[index].isText) read(a.type, Value(a.type).get(), in);

@@ -282,7 +282,7 @@ void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& 
 }
 
 // Ends a record that tells of the entity: with what the peer needs to make it, and its id.
-void StreamAdapter::putEntity(std::vector<CreatorArgument> const& creation) {
+void StreamAdapter::putEntity(std::vector<Parameter> const& creation) {
   NboAttrLog::Out& out = log_->out();
   for (auto const& [name, type, attribute] : creation) {
     if (!attribute) {

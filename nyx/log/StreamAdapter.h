@@ -129,7 +129,7 @@ class StreamAdapter final : private Entity::NotifieeConst, private Ring<StreamAd
   Outcome putChild(std::size_t index, void const* key);
   bool takeRemoval(std::size_t index, void const* key, Entity const* child);
   void putRoot();
-  void putEntity(std::vector<CreatorArgument> const& creation);
+  void putEntity(std::vector<Parameter> const& creation);
 
   bool hasTextUnderWay() const { return flowOut_ && flowOut_->text; }
   Outcome putText(std::size_t index, void const* key, String8 const& text);

@@ -27,8 +27,7 @@ StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
       isPlain(a.kind == AttrKind::value && !isText),
       hasOwnKeys(a.kind == AttrKind::values || a.kind == AttrKind::references),
       mutesChildren(a.ownsEntities() && !a.is(AttrTraits::boxed)) {
-  if (a.ownsEntities())
-    eachCreatorArgument(a, [this](CreatorArgument const& argument) { creation.push_back(argument); });
+  if (a.ownsEntities()) creation = a.creationParameters();
   U8 const value = statedLength(a.type);
   U8 const key = a.keyType ? statedLength(*a.keyType) : 0;
   if (a.kind == AttrKind::value) changeLength = value;
@@ -41,9 +40,7 @@ StreamedAttrs::Streamed::Streamed(NyxAttr const& a)
 StreamedAttrs const& StreamedAttrs::of(NyxType const& type) {
   if (StreamedAttrs const* const made = type.streamedAttrs) return *made;
   StreamedAttrs result = type.base ? of(*type.base) : StreamedAttrs();
-  result.creation_.clear();
-  if (type.isNamed) result.creation_.push_back({"name", typeOf<Name>(), nullptr});
-  type.eachArgument([&](NyxAttr const& a) { result.creation_.push_back({a.name, a.type, &a}); });
+  result.creation_ = type.constructorParameters();
   for (NyxAttr const& a : type.attributes) {
     if (a.is(AttrTraits::argument) && a.refersToEntities()) result.referenceArguments_.push_back(&a);
     if (a.notifies()) {

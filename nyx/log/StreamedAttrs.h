@@ -19,11 +19,11 @@ class StreamedAttrs {
     NyxAttr const& attribute;
     U8 changeLength = 0;  // of the body, as its header states it; 0: not stated
     U8 removalLength = 0;
-    bool isText;         // goes in pieces
-    bool isPlain;        // a single value that one record holds
-    bool hasOwnKeys;     // its elements hold their keys, so these are not told beside
-    bool mutesChildren;  // during a transfer, until the peer names them; all but boxed ones
-    std::vector<CreatorArgument> creation{};  // what is told of a new child
+    bool isText;                        // goes in pieces
+    bool isPlain;                       // a single value that one record holds
+    bool hasOwnKeys;                    // its elements hold their keys, so these are not told beside
+    bool mutesChildren;                 // during a transfer, until the peer names them; all but boxed ones
+    std::vector<Parameter> creation{};  // what is told of a new child
   };
   static constexpr std::size_t kMost = 256;
   using Places = std::bitset<kMost>;
@@ -39,7 +39,7 @@ class StreamedAttrs {
   // All but constructor arguments, whose values travel with the creation.
   Places const& state() const { return state_; }
   // What is told of a new entity without a parent.
-  std::vector<CreatorArgument> const& creation() const { return creation_; }
+  std::vector<Parameter> const& creation() const { return creation_; }
   // Constructor arguments that refer to entities.
   std::vector<NyxAttr const*> const& referenceArguments() const { return referenceArguments_; }
   // The collections whose children are mute then, by their index.
@@ -50,7 +50,7 @@ class StreamedAttrs {
   static constexpr AttributeId kFirstId = 258;
   std::vector<Streamed> all_;
   Places allPlaces_, state_;
-  std::vector<CreatorArgument> creation_;
+  std::vector<Parameter> creation_;
   std::vector<NyxAttr const*> referenceArguments_;
   std::vector<std::size_t> mutedCollections_;
   std::vector<U32> indices_;  // by id

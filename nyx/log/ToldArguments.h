@@ -11,9 +11,9 @@ class ToldArguments {
  public:
   // Reads what a record tells of a new entity; `read` takes a type and the address of a value.
   template <class Read>
-  ToldArguments(std::vector<CreatorArgument> const& creation, Read read)
+  ToldArguments(std::vector<Parameter> const& creation, Read read)
       : values_(creation.size()), creation_(creation) {
-    for (CreatorArgument const& argument : creation) read(argument.type, values_.add(argument.type).get());
+    for (Parameter const& argument : creation) read(argument.type, values_.add(argument.type).get());
   }
 
   operator void const* const*() const { return values_; }
@@ -45,7 +45,7 @@ class ToldArguments {
   bool fit(Entity const& entity, bool isCopy) const;
 
   Values values_;
-  std::vector<CreatorArgument> const& creation_;
+  std::vector<Parameter> const& creation_;
 };
 
 }  // namespace Nyx

@@ -144,9 +144,9 @@ Ptr<Entity> Change::reference(NyxType const& type) {
 // ---- Changes
 
 Ptr<Entity> Change::root(NyxType const& type) {
-  Values arguments(type.constructorParameters().size());
-  if (type.isNamed) arguments.add(value(typeOf<Name>()));
-  type.eachArgument([&](NyxAttr const& a) { arguments.add(argument(a.type)); });
+  std::vector<Parameter> const parameters = type.constructorParameters();
+  Values arguments(parameters.size());
+  for (Parameter const& p : parameters) arguments.add(p.attribute ? argument(p.type) : value(p.type));
   Ptr<Entity> root;
   type.make(arguments, &root);
   return root;
@@ -163,10 +163,10 @@ void Change::set(Entity& entity, NyxAttr const& a) {
   Values arguments(a.ownsEntities() ? a.creationParameters().size() : 2);  // a key and a value
   if (a.isCollection() && !a.keyAttribute) arguments.add(value(*a.keyType));
   if (a.ownsEntities())
-    eachCreatorArgument(a, [&](CreatorArgument const& argument) {
+    for (Parameter const& p : a.creationParameters()) {
       bool const isKey = a.isCollection() && !arguments.size();
-      arguments.add(isKey ? value(argument.type) : this->argument(argument.type));
-    });
+      arguments.add(isKey ? value(p.type) : argument(p.type));
+    }
   else
     arguments.add(value(a.type));
   if (&a.type == &typeOf<String8>() && random_.oneIn(3)) {
@@ -191,10 +191,10 @@ void Change::replace(Entity& child) {
   Entity& owner = *child.parent();
   NyxAttr const& a = *child.parentAttr();
   Name const name = child.name();
-  Values arguments(a.creationParameters().size());
-  eachCreatorArgument(a, [&](CreatorArgument const& argument) {
-    arguments.add(Value(argument.type, argument.attribute ? argument.attribute->field(&child) : &name));
-  });
+  std::vector<Parameter> const parameters = a.creationParameters();
+  Values arguments(parameters.size());
+  for (Parameter const& p : parameters)
+    arguments.add(Value(p.type, p.attribute ? p.attribute->field(&child) : &name));
   if (tell) tell(child.fullName().str() + " makes way for one that looks the same");
   child.nyxMakeWay();
   a.remove(&owner, arguments, nullptr);
