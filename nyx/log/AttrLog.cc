@@ -1,6 +1,7 @@
 #include "nyx/log/AttrLog.h"
 
 #include <algorithm>
+#include <random>
 
 #include "nyx/FromPeer.h"
 #include "nyx/log/Arrivals.h"
@@ -16,7 +17,7 @@ AttrLog::AttrLog(Ptr<Dir> arrivals, Options options)
 }
 
 AttrLog::~AttrLog() {
-  adapters_.each([](StreamAdapter& adapter) { adapter.end(); });
+  for (auto const& [id, adapter] : adapters_) adapter->end();
   out_->log_ = nullptr;
   if (arrivals_) Arrivals::in(*arrivals_).disconnect(*this);
 }
@@ -28,13 +29,20 @@ void AttrLog::fail(std::exception const& error) {
 
 void AttrLog::giveUp() {
   isBroken_ = true;
-  adapters_.each([this](StreamAdapter& adapter) {
-    if (adapter.isCopy_) takeOff(adapter);
-  });
+  for (auto const& [id, adapter] : adapters_)
+    if (adapter->isCopy_) takeOff(*adapter);
   Arrivals::in(*arrivals_).disconnect(*this);
 }
 
 // ---- Entities on the log
+
+AttrLog::IdHash::IdHash() {
+  static U64 const ofProcess = [] {
+    std::random_device random;
+    return U64(random()) << 32 | random() | 1;
+  }();
+  secret = ofProcess;
+}
 
 void AttrLog::join(ValidPtr<Entity> const& root) {
   if (root->parent()) throwRangeException(root->fullName().str() + " has a parent, which it comes with");
@@ -83,9 +91,8 @@ Entity* AttrLog::entity(U64 id) const {
 
 std::vector<Entity*> AttrLog::entities() const {
   std::vector<Entity*> all;
-  adapters_.each([&](StreamAdapter const& adapter) {
-    if (adapter.isOn_) all.push_back(adapter.entity_);
-  });
+  for (auto const& [id, adapter] : adapters_)
+    if (adapter->isOn_) all.push_back(adapter->entity_);
   std::sort(all.begin(), all.end(),
             [this](Entity* a, Entity* b) { return adapter(*a)->entityId_ < adapter(*b)->entityId_; });
   return all;
@@ -111,7 +118,7 @@ StreamAdapter& AttrLog::adapterOf(Entity const& entity) {
 StreamAdapter& AttrLog::newAdapter(Entity const& entity, U64 id) {
   if (StreamAdapter* const other = known(id)) release(*other);
   Ptr<StreamAdapter> const adapter = new StreamAdapter(const_cast<Entity&>(entity), *this, id);
-  adapters_.insert(id, adapter);
+  adapters_.emplace(id, adapter);
   return *adapter;
 }
 
@@ -132,10 +139,10 @@ void AttrLog::claim(StreamAdapter& adapter) {
 }
 
 void AttrLog::renumber(StreamAdapter& adapter, U64 id) {
-  Ptr<StreamAdapter> const kept(&adapter);
   if (StreamAdapter* const other = known(id)) release(*other);
-  adapters_.erase(std::exchange(adapter.entityId_, id));
-  adapters_.insert(id, kept);
+  auto entry = adapters_.extract(std::exchange(adapter.entityId_, id));
+  entry.key() = id;
+  adapters_.insert(std::move(entry));                   // takes no memory
   if (adapter.flowIn_) adapter.flowIn_->texts.clear();  // the peer begins them anew
   adapter.settleFlowIn();
   adapter.tellReferrers();

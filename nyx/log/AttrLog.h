@@ -8,9 +8,9 @@
 #include <exception>
 #include <functional>
 #include <set>
+#include <unordered_map>
 
 #include "nyx/Dir.h"
-#include "nyx/log/AdapterTable.h"
 #include "nyx/log/Turns.h"
 
 namespace Nyx {
@@ -123,6 +123,13 @@ class AttrLog : public PtrInterface {
 
   // ---- Entities and their ids
 
+  // The peer chooses half of the ids, and must not foresee which of them share a place in a table.
+  struct IdHash {
+    IdHash();
+    std::size_t operator()(U64 id) const noexcept { return std::size_t(id * secret >> 32); }
+    U64 secret;
+  };
+
   // An entity keeps its adapter, and with it its id, until it ends: when it comes back to the log, the peer's
   // references to its copy lead to it again.
   StreamAdapter& adapterOf(Entity const& entity);
@@ -134,7 +141,10 @@ class AttrLog : public PtrInterface {
   // and any other is waited for (none).
   std::optional<U64> idOf(Entity const* entity) const;
   // Also when its entity is not on the log any more.
-  StreamAdapter* known(U64 id) const { return adapters_.find(id); }
+  StreamAdapter* known(U64 id) const {
+    auto const found = adapters_.find(id);
+    return found == adapters_.end() ? nullptr : found->second.get();
+  }
   Entity* knownEntity(U64 id) const {
     StreamAdapter const* const adapter = known(id);
     return adapter ? adapter->entity_ : nullptr;
@@ -204,9 +214,9 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   Ptr<NboAttrLog::Out> peer_;  // what one in the same process writes, also when it has ended
 
-  Ring<Arrival> brought_;  // the roots that the peer has joined
-  AdapterTable adapters_;
-  Ptr<StreamAdapter> current_;  // the last record is for it
+  Ring<Arrival> brought_;                                         // the roots that the peer has joined
+  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;  // by the ids of their entities
+  Ptr<StreamAdapter> current_;                                    // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
   Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
