@@ -398,7 +398,6 @@ class Checker {
       fail(type, collection.line,
            "'" + collection.keyName + "' may change, expected what never does as the key of " +
                collection.name);
-    collection.keyMember = key;
     collection.key = key->type;
   }
 

@@ -95,8 +95,7 @@ struct Member {
 
   // Checked.
   Type const* owner = nullptr;
-  Member const* keyMember = nullptr;  // the element's member that keys the collection
-  Member const* reaction = nullptr;   // the function that a mutator calls after storing
+  Member const* reaction = nullptr;  // the function that a mutator calls after storing
 
   // What follows from the kind. All but constants, derived values, aliases and functions lie in the object.
   bool isStored() const { return kind < Kind::constant; }

@@ -34,7 +34,7 @@ class Entity : public PtrInterface {
   U32 version() const { return version_; }    // counts the changes, but not those of xInc and xDec
   U32 accesses() const { return accesses_; }  // counts the reads of attributes
 
-  // ---- On attribute logs, each of which is named by its writing side
+  // ---- On attribute logs, each of which is named by its writing side. nyx/log/Entities.cc defines this.
 
   using NyxNboAttrLogSa = StreamAdapter;
   // The entity's stream adapter on the log; null when it has none.

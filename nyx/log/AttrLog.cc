@@ -221,61 +221,6 @@ void AttrLog::release(StreamAdapter& adapter) {
   adapter.end();
 }
 
-// ---- An entity's own way to its adapters
-
-StreamAdapter* Entity::nyxStreamAdapter(AttrLog const& log) const {
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
-    if (auto* const adapter = static_cast<StreamAdapter*>(r); adapter->log_ == &log) return adapter;
-  return nullptr;
-}
-
-void Entity::nyxMakeWay() const {
-  eachStreamAdapter([](NotifieeConst& adapter) { static_cast<StreamAdapter&>(adapter).makeWay(); });
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) {
-  StreamAdapter* const adapter = out && out->log() ? nyxStreamAdapter(*out->log()) : nullptr;
-  return adapter && adapter->isAttached() ? adapter : nullptr;
-}
-
-Ptr<StreamAdapter const> Entity::nyxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const {
-  return const_cast<Entity*>(this)->nyxNboAttrLogSa(out);
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
-  for (NotifieeConst* r = firstReactor_; r && r->standsFirst_; r = r->next_)
-    if (auto* const other = static_cast<StreamAdapter*>(r); other != adapter.get() && other->isOfPeer())
-      return other;
-  return nullptr;
-}
-
-// One that has a parent is told of by that.
-ValidPtr<StreamAdapter> Entity::nyxNboAttrLogSaIs(U32 flags, unsigned, Ptr<NboAttrLog::Out> const& out,
-                                                  PtrInterface*) {
-  if (!out || !out->log()) throwNullPtr();
-  if (Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out)) {
-    adapter->notificationFlagsIs(flags);
-    return adapter;
-  }
-  AttrLog& log = *out->log();
-  StreamAdapter* const parent = parent_ ? log.adapter(*parent_) : nullptr;
-  if (!parent) log.join(this);
-  Ptr<StreamAdapter> const adapter = &log.adapterOf(*this);
-  if (parent) parent->doNotification(parentAttrId_, keyInParent());
-  adapter->flagsIs(adapter->flags_ | flags);
-  return adapter;
-}
-
-Ptr<StreamAdapter> Entity::nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out) {
-  Ptr<StreamAdapter> const adapter = nyxNboAttrLogSa(out);
-  if (!adapter) return nullptr;
-  if (parent_ && adapter->isOn_)
-    out->log()->lose(*this);  // the peer keeps its copy, perhaps with a part of a text
-  else
-    out->log()->detach(*this);
-  return adapter;
-}
-
 // ---- Moving on
 
 bool AttrLog::run() {

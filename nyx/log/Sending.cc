@@ -272,15 +272,6 @@ bool StreamAdapter::takeRemoval(std::size_t index, void const* key, Entity const
          ((isKept && flowOut_->goesWhole(index)) || flowOut_->owed.contains(ItemAt{index, nullptr}));
 }
 
-void NyxType::childAttrLogIs(NyxAttr const& attribute, Ptr<PtrInterface> const& child,
-                             Ptr<NboAttrLog::Out> const& out) const {
-  auto* const entity = dynamic_cast<Entity*>(child.get());
-  Entity* const parent = entity ? entity->parent() : nullptr;
-  if (!parent || !parent->fwkType()->isA(*this) || entity->parentAttr() != &attribute) return;
-  if (Ptr<StreamAdapter> const adapter = parent->nyxNboAttrLogSa(out))
-    adapter->doNotification(attribute.id, entity->keyInParent());
-}
-
 // Ends a record that tells of the entity: with what the peer needs to make it, and its id.
 void StreamAdapter::putEntity(std::vector<Parameter> const& creation) {
   NboAttrLog::Out& out = log_->out();
