@@ -34,7 +34,22 @@ class Entity : public PtrInterface {
   U32 version() const { return version_; }    // counts the changes, but not those of xInc and xDec
   U32 accesses() const { return accesses_; }  // counts the reads of attributes
 
-  // ---- On attribute logs, each of which is named by its writing side. nyx/log/Entities.cc defines this.
+  // Calls f with each owned entity, those of the base first, and with null for a single one that is missing.
+  // They have to stay until it returns.
+  template <class F>
+  void eachChild(F&& f) const {
+    fwkType()->eachAttribute([&](NyxAttr const& a) {
+      if (a.kind == AttrKind::child) f(entityAt(a.field(const_cast<Entity*>(this))));
+      if (a.kind != AttrKind::children) return;
+      Collection const& all = a.collection(this);
+      for (auto at = all.first(); at; at = all.behind(at.key)) f(entityAt(at.value));
+    });
+  }
+
+  // Tells the reactors that the last reference has gone, whatever the argument.
+  void zeroReferencesIs(bool);
+
+  // ---- On attribute logs, each of which is named by its writing side
 
   using NyxNboAttrLogSa = StreamAdapter;
   // The entity's stream adapter on the log; null when it has none.
@@ -48,6 +63,9 @@ class Entity : public PtrInterface {
                                                       PtrInterface*);
   // Takes the entity off the log. Returns the adapter that it had.
   virtual Ptr<NyxNboAttrLogSa> nyxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out);
+
+  // ---- For attribute logs, the templates of Mutators.h, and code that works from the tables of the types.
+  // Applications need none of it.
 
   StreamAdapter* nyxStreamAdapter(AttrLog const& log) const;
   template <class F>
@@ -64,22 +82,6 @@ class Entity : public PtrInterface {
   bool isJustMade() const { return isJustMade_; }
   void isJustMadeIs(bool isJustMade) { isJustMade_ = isJustMade; }
 
-  // Calls f with each owned entity, those of the base first, and with null for a single one that is missing.
-  // They have to stay until it returns.
-  template <class F>
-  void eachChild(F&& f) const {
-    fwkType()->eachAttribute([&](NyxAttr const& a) {
-      if (a.kind == AttrKind::child) f(entityAt(a.field(const_cast<Entity*>(this))));
-      if (a.kind != AttrKind::children) return;
-      Collection const& all = a.collection(this);
-      for (auto at = all.first(); at; at = all.behind(at.key)) f(entityAt(at.value));
-    });
-  }
-
-  // Tells the reactors that the last reference has gone, whatever the argument.
-  void zeroReferencesIs(bool);
-
-  // For the templates of Mutators.h and for code that works from the tables of the types.
   void nyxAccessed(U32 times = 1) const { accesses_ += times; }
   void nyxChanged() { ++version_; }
   // For mutators that go on after somebody has heard of them, who may let go of the entity: keeps it until

@@ -10,7 +10,8 @@ namespace Nyx {
 
 class Entity;
 
-// While it lives, the next child that a mutator would make is this one, which comes back to the tree.
+// While it lives, the next child that a mutator would make is this one, which comes back to the tree. A log
+// says so (StreamAdapter::bringBack()), and the mutator takes it in place of a new one (construct()).
 class Returning {
  public:
   explicit Returning(Entity& child) { next_ = &child; }

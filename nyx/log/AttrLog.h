@@ -214,9 +214,10 @@ class AttrLog : public PtrInterface {
   ByteQueue in_;
   Ptr<NboAttrLog::Out> peer_;  // what one in the same process writes, also when it has ended
 
-  Ring<Arrival> brought_;                                         // the roots that the peer has joined
-  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;  // by the ids of their entities
-  Ptr<StreamAdapter> current_;                                    // the last record is for it
+  Ring<Arrival> brought_;  // the roots that the peer has joined
+  // By the ids of their entities.
+  std::unordered_map<U64, Ptr<StreamAdapter>, IdHash> adapters_;
+  Ptr<StreamAdapter> current_;  // the last record is for it
   // Ids of this end are even, those of the peer odd; a record carries them as its sender sees them.
   U64 lastId_ = 0;
   Ring<StreamAdapter::Reference> untold_;  // references that have still to be marked
