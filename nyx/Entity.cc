@@ -164,8 +164,8 @@ Entity::NotifieeConst::~NotifieeConst() {
 
 void Entity::NotifieeConst::handleZeroRef() {
   if (notifier_) Snapshot::forget(*this);
-  if (tellings_) return;                                  // it ends after that
-  if (notifier_) relink([&] { isRegistered_ = false; });  // it hears of nothing that its destructors change
+  if (tellings_) return;                   // it ends after that
+  relink([&] { isRegistered_ = false; });  // it hears of nothing that its destructors change
   PtrInterface::handleZeroRef();
 }
 
@@ -183,7 +183,7 @@ void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) 
 void Entity::NotifieeConst::bind(Entity const* notifier) {
   if (notifier == notifier_) return;
   Entity const* const old = notifier_;
-  Snapshot::forget(*this);
+  if (old) Snapshot::forget(*this);
   relink([&] { notifier_ = notifier; });
   if (isWeak_) return;
   if (notifier) notifier->referencesInc();

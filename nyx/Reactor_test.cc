@@ -375,14 +375,20 @@ TEST_F(Dispatch, PassesOverReactorsThatAreNotWhole) {
       isRegisteredNotifieeIs(true);
       port.serdesIs(DedoduvSerdesId(0, 1), true);
     }
-    ~Busy() override { port.serdesDel(DedoduvSerdesId(0, 1)); }
+    ~Busy() override {
+      notifierIs(&port);
+      port.serdesDel(DedoduvSerdesId(0, 1));
+    }
     DedoduvPortSerdes& port;
   };
   auto const other = add("other");
-  Ptr<Busy> busy = new Busy(events_, *port_);
-  EXPECT_THAT(change(), ElementsAre("other", "busy"));
-  busy = nullptr;
-  EXPECT_THAT(events_, ElementsAre("other", "busy ends"));
+  for (bool const isBound : {true, false}) {
+    Ptr<Busy> busy = new Busy(events_, *port_);
+    EXPECT_THAT(change(), ElementsAre("other", "busy"));
+    if (!isBound) busy->notifierIs(nullptr);
+    busy = nullptr;
+    EXPECT_THAT(events_, ElementsAre("other", "busy ends"));
+  }
 }
 
 TEST(ZeroReferences, AreToldOnceToEachReactorEvenIfSomeThrow) {
