@@ -1,7 +1,6 @@
 #include "Expressions.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <functional>
@@ -18,10 +17,6 @@ namespace {
 struct Range {
   long double lowest, highest;
   bool isWhole = true;
-
-  bool has(long double number) const {
-    return lowest <= number && number <= highest && (!isWhole || number == std::floor(number));
-  }
 };
 
 template <typename Number>
@@ -42,6 +37,13 @@ std::map<std::string_view, Range> const builtinRanges = {
 long double valueOf(Operand const& operand) {
   if (operand.kind == Operand::Kind::member) return valueOf(operand.path.back()->value.front());
   return std::strtold(operand.text.c_str(), nullptr);
+}
+
+// C++ computes without fractions only where no number has a point.
+bool isIn(Range const& range, Operand const& number) {
+  bool const hasPoint = number.text.find('.') != std::string::npos;
+  long double const value = valueOf(number);
+  return range.lowest <= value && value <= range.highest && !(range.isWhole && hasPoint);
 }
 
 // The numbers that a type holds, if it holds any.
@@ -79,7 +81,7 @@ bool fits(Operand const& operand, Type const& type) {
       break;
   }
   std::optional<Range> const range = numbersOf(type);
-  return range && range->has(valueOf(operand));
+  return range && isIn(*range, operand);
 }
 
 // Whether a number can be computed from the operand. Whole ones are computed without fractions.
@@ -91,7 +93,7 @@ bool isPartOf(Type const& result, Operand const& operand) {
     return isWhole ? isWholeNumber(type) : isNumber(type);
   }
   bool const isNumeral = operand.kind == Operand::Kind::number || operand.kind == Operand::Kind::infinity;
-  return isNumeral && (isWhole ? wholeNumbers : allNumbers).has(valueOf(operand));
+  return isNumeral && isIn(isWhole ? wholeNumbers : allNumbers, operand);
 }
 
 std::string whatComputes(Type const& result) {

@@ -232,8 +232,11 @@ WrongModel const wrongModels[] = {
      "x.model:1: 300 does not fit U8, expected a whole number from 0 to 255"},
     {"entity A { attr U8 a derived U8 b = a + inf }",
      "x.model:1: 'inf' cannot be part of b, expected whole numbers of up to 64 bits"},
-    {"entity A { attr U8 a derived U8 b = 1.5 * a }",
-     "x.model:1: '1.5' cannot be part of b, expected whole numbers of up to 64 bits"},
+    {"entity A { attr U8 a derived S64 b = -1.0 * a }",
+     "x.model:1: '-1.0' cannot be part of b, expected whole numbers of up to 64 bits"},
+    {"value A { const U64 a = 9007199254740993.0 }",
+     "x.model:1: 9007199254740993.0 does not fit U64, expected a whole number from 0 to "
+     "18446744073709551615"},
     {"entity A { attr U8 a derived U64 b = 18446744073709551616 - a }",
      "x.model:1: '18446744073709551616' cannot be part of b, expected whole numbers of up to 64 bits"},
     {"entity A { attr double a derived S64 b = a }",
@@ -308,12 +311,12 @@ TEST(Model, RefusesAttributesThatWouldHideFunctionsOfTheFramework) {
 }
 
 TEST(Model, RefusesTypesThatTheFrameworkHides) {
-  std::regex const alias("  using (\\w+) =.*");
+  std::regex const declaration("  (?:using|class) (\\w+).*");
   std::ifstream file(SOURCE_DIR "/nyx/Entity.h");
   int count = 0;
   std::smatch match;
   for (std::string line; std::getline(file, line);) {
-    if (!std::regex_match(line, match, alias)) continue;
+    if (!std::regex_match(line, match, declaration)) continue;
     std::string const name = match[1];
     EXPECT_THROW(checked("value " + name + " : U8 ordered\nentity A { map a [" + name + "] U8 }"), ModelError)
         << name << " is missing in Names.cc";

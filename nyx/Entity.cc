@@ -70,7 +70,7 @@ inline Entity::NotifieeConst* Entity::firstListener(NotifieeConst* of) {
 
 template <class Call>
 [[gnu::always_inline]] inline void Entity::tellOne(NotifieeConst* listener, AttributeId id, Call call) {
-  NotifieeConst::Telling const telling(*listener);
+  NotifieeConst::NyxTelling const telling(*listener);
   try {
     call(*listener);
   } catch (...) {

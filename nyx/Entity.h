@@ -232,16 +232,16 @@ class Entity::NotifieeConst : public PtrInterface {
 
   // While it lives, the reactor is being told of something. One that nobody holds any more ends after that,
   // and hears of nothing else.
-  class Telling {
+  class NyxTelling {
    public:
-    explicit Telling(NotifieeConst& reactor) : reactor_(reactor), wasHeld_(reactor.references()) {
+    explicit NyxTelling(NotifieeConst& reactor) : reactor_(reactor), wasHeld_(reactor.references()) {
       ++reactor.tellings_;
     }
-    ~Telling() {
+    ~NyxTelling() {
       --reactor_.tellings_;
       if (isOver()) reactor_.handleZeroRef();
     }
-    Telling(Telling const&) = delete;
+    NyxTelling(NyxTelling const&) = delete;
     bool isOver() const { return wasHeld_ && !reactor_.references(); }
 
    private:

@@ -209,7 +209,7 @@ void GenericIfEntity::tell(AttributeId id, Ptr<GenericIf const> const& key) {
 }
 
 void GenericIfEntity::tell(HeldBack const& heldBack) {
-  Telling const telling(*this);
+  NyxTelling const telling(*this);
   Entity const* const shown = obj();
   bool const tellsAll = heldBack.attribute == HeldBack::everything;
   type()->eachAttribute([&](NyxAttr const& a) {
