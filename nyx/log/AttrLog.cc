@@ -61,15 +61,13 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
   if (adapter && adapter->isRoot_) detach(*root);
 }
 
-// What has come before a tree that is on this log is there too. The last one becomes whole last, so most
-// calls that come too early look at no other.
+// The last one becomes whole last, so most calls that come too early look at no other.
 void AttrLog::joinAllOf(ValidPtr<AttrLog> const& other) {
   std::vector<Ptr<Entity>> latestFirst;
   Ring<Arrival>& brought = other->brought_;
   for (Arrival* tree = brought.last(); tree; tree = brought.before(*tree)) {
-    if (tree->entity->nyxNboAttrLogSa(out_)) break;
     if (!other->isWhole(*tree->entity)) return;
-    latestFirst.push_back(tree->entity);
+    if (!tree->entity->nyxNboAttrLogSa(out_)) latestFirst.push_back(tree->entity);
   }
   try {
     std::for_each(latestFirst.rbegin(), latestFirst.rend(), [this](Ptr<Entity> const& tree) { join(tree); });

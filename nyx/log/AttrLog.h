@@ -55,8 +55,8 @@ class AttrLog : public PtrInterface {
   // if anybody there has kept it.
   void leave(ValidPtr<Entity> const& root);
   // For a relay, after each pump() of the other log: joins what the peer has joined there, all together, as
-  // soon as all of it is whole. When it throws it has joined nothing, and the next call goes on. When one of
-  // the connections ends, end both.
+  // soon as all of it is whole. So one tree that the peer has muted holds back all others. When it throws it
+  // has joined nothing, and the next call goes on. When one of the connections ends, end both.
   void joinAllOf(ValidPtr<AttrLog> const& other);
 
   // ---- Two ends in one process
@@ -71,7 +71,7 @@ class AttrLog : public PtrInterface {
   // ---- Two processes
 
   // Reads, run()s and writes over a stream socket or a non-blocking pipe pair. False when the connection has
-  // ended, and all that the peer has said before is applied. From then on it is false whatever the
+  // ended: what the peer has said before was applied by earlier calls. From then on it is false whatever the
   // descriptor. Call it again when it has thrown, when there is more to read, and while hasOutput() as soon
   // as the descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }

@@ -572,4 +572,16 @@ TEST(ARelay, PassesOnWhatComesBack) {
   EXPECT_TRUE(all.atDriver->entry("config"));
 }
 
+TEST(ARelay, PassesOnWhatHasComeBeforeATreeThatItHasJoinedItself) {
+  Relayed all;
+  all.trees = {new Fru::Gpo("first"), new Fru::Gpo("last")};
+  all.connect();
+  all.agent->run();
+  all.carry(*all.agent, *all.toAgent, -1);
+  all.toAgent->run();
+  all.toDriver->join(all.fromAgent->entry("last"));
+  all.settle(-1);
+  EXPECT_TRUE(all.atDriver->entry("first"));
+}
+
 }  // namespace

@@ -86,8 +86,8 @@ bool AttrLog::pump(int in, int out) {
   };
   Moved const got = receive();
   bool const isHeard = flush(out);
-  // A peer that has closed may have said something before.
-  if (!got.isOpen || !(isHeard || receive().bytes)) isBroken_ = true;
+  // What a peer has said before it closed is for the caller first, who may have to hand it on.
+  if (!got.isOpen || !(isHeard || got.bytes || receive().bytes)) isBroken_ = true;
   return !isOver();
 }
 

@@ -89,8 +89,12 @@ struct Transport : testing::TestWithParam<Kind> {
     return said;
   }
   void expectAllOf(Ptr<Config> const& said) {
-    for (int pumps = 0; a.pump(); ++pumps) ASSERT_LT(pumps, 10);
-    EXPECT_EQ(mirroredText(a.arrivals->entity<Config>("b")), mirroredText(said));
+    std::string heard;  // before it is over, so that it can be handed on
+    for (int pumps = 0; a.pump(); ++pumps) {
+      ASSERT_LT(pumps, 10);
+      heard = mirroredText(a.arrivals->entity<Config>("b"));
+    }
+    EXPECT_EQ(heard, mirroredText(said));
     a.close();
     connect();
     EXPECT_FALSE(a.pump()) << "a new connection takes a new log";
