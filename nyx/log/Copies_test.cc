@@ -271,6 +271,31 @@ TEST_F(Connected, WhatRefersToACopyThatBecomesARootKeepsItsValues) {
   EXPECT_EQ(copyOf(status)->firmwareRev(), 7u);
 }
 
+// The agent tells of the status again while the driver, who has been handed the directory, writes into it.
+TEST_F(Connected, WhatRefersToAnEntityThatComesBackKeepsThePeersValues) {
+  using Hardware::Phy::mdioClause45;
+  Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
+  Ptr<Hardware::Phy::Bcm84740StatusDir> const dir = new Hardware::Phy::Bcm84740StatusDir("dir");
+  auto const phy = dir->phyStatusIs("phy", mdioClause45, nullptr, nullptr, 3);
+  Ptr<Wc40StatusDir> const lanes = new Wc40StatusDir("lanes");
+  Ptr<Wc40Status> const statuses[] = {phy->mode40GwcStatusIs("lane", mdioClause45, config, nullptr, 3),
+                                      lanes->phyStatusIs("lane", mdioClause45, config, nullptr, 3)};
+  for (Ptr<Entity> const& root : {Ptr<Entity>(config), Ptr<Entity>(dir), Ptr<Entity>(lanes)})
+    agent.log->join(root);
+  drain();
+  agent.log->leave(config);
+  drain();
+  agent.log->join(config);
+  agent.log->run();
+  for (Ptr<Wc40Status> const& status : statuses) copyOf(status)->firmwareRevIs(7);
+  drain();
+  for (Ptr<Wc40Status> const& status : statuses) {
+    EXPECT_EQ(status->firmwareRev(), 7u);
+    EXPECT_EQ(copyOf(status)->firmwareRev(), 7u);
+    EXPECT_EQ(copyOf(status)->phyConfig(), copyOf(config));
+  }
+}
+
 // The driver tells of the status again, since what it refers to is a root of the driver now.
 TEST_F(Connected, AChildThatIsToldAgainWhileItIsDeletedIsGone) {
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);

@@ -238,9 +238,12 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
   if (!referToArguments(adapter, index, key) && isNew) return Outcome::waits;
 
-  // The peer may fill an old child with what is told here, and a new one may have been filled before.
+  // The peer may fill an old child with what is told of a new one, which may have been filled here before.
+  // A child that the peer has is mute there while the collection goes: what the peer changes in it meanwhile
+  // is never told, so that gives way.
   bool const isWhole =
-      isPassing() || isMarked(index, key) || syncMode_ == synchronizing || (isNew && !child->isJustMade());
+      isNew ? isPassing() || isMarked(index, key) || syncMode_ == synchronizing || !child->isJustMade()
+            : flowOut_ && flowOut_->begun[index];
   if (isNew) {
     if (!isCopy_) log_->claim(adapter);
     adapter.tellOwnReferrers();
@@ -255,7 +258,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   } else {
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
-  if (isWhole && (isNew || !isCopy_)) adapter.doThis();  // the peer has the values of its own children
+  if (isWhole) adapter.doThis();
   if (log_->turns_.isTellingNeeded()) log_->turns_.needNew(adapter);
   return Outcome::sent;
 }
