@@ -241,9 +241,8 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   // The peer may fill an old child with what is told of a new one, which may have been filled here before.
   // A child that the peer has is mute there while the collection goes: what the peer changes in it meanwhile
   // is never told, so that gives way.
-  bool const isWhole =
-      isNew ? isPassing() || isMarked(index, key) || syncMode_ == synchronizing || !child->isJustMade()
-            : flowOut_ && flowOut_->begun[index];
+  bool const isWhole = isNew ? isMarked(index, key) || syncMode_ == synchronizing || !child->isJustMade()
+                             : flowOut_ && flowOut_->begun[index];
   if (isNew) {
     if (!isCopy_) log_->claim(adapter);
     adapter.tellOwnReferrers();
