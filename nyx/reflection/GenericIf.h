@@ -107,7 +107,7 @@ class GenericIf : public Entity::NotifieeConst {
 
   Ptr<GenericIf> clone() { return type_.view(object(), isConst_); }
   Ptr<GenericIf const> clone() const { return type_.view(object(), true); }
-  // Null is the view of a missing entity, and the result of what has none.
+  // Returns null for an entity that is missing, and for what has no result.
   Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index = {},
                              Ptr<GenericIf> const& argument = {}) {
     return operate(op, index, argument, isConst_);

@@ -87,9 +87,9 @@ TEST(Introspection, RecordsTheWholeSchema) {
     EXPECT_EQ(found, expected) << "in another order";
   }
   if (HasFailure())
-    ADD_FAILURE() << "Peers of an older version read wrong values once a value type has another field.\n"
-                     "If the model is meant to have changed like this, write the table anew:\n"
-                     "  WRITE_SCHEMA=1 ./test";
+    ADD_FAILURE() << "If the model is meant to have changed like this, write the table anew:\n"
+                     "  WRITE_SCHEMA=1 ./test\n"
+                     "But if it is a value type that has other fields now, older peers read wrong values.";
 }
 
 // Each module's types from the last to the first, nested ones behind the others.
