@@ -271,16 +271,16 @@ TEST_F(Connected, WhatRefersToACopyThatBecomesARootKeepsItsValues) {
   EXPECT_EQ(copyOf(status)->firmwareRev(), 7u);
 }
 
-// The agent tells of the status again while the driver, who has been handed the directory, writes into it.
+// The agent tells of the statuses again while the driver, who has been handed them, writes into them.
 TEST_F(Connected, WhatRefersToAnEntityThatComesBackKeepsThePeersValues) {
   using Hardware::Phy::mdioClause45;
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);
-  Ptr<Hardware::Phy::Bcm84740StatusDir> const dir = new Hardware::Phy::Bcm84740StatusDir("dir");
-  auto const phy = dir->phyStatusIs("phy", mdioClause45, nullptr, nullptr, 3);
-  Ptr<Wc40StatusDir> const lanes = new Wc40StatusDir("lanes");
-  Ptr<Wc40Status> const statuses[] = {phy->mode40GwcStatusIs("lane", mdioClause45, config, nullptr, 3),
-                                      lanes->phyStatusIs("lane", mdioClause45, config, nullptr, 3)};
-  for (Ptr<Entity> const& root : {Ptr<Entity>(config), Ptr<Entity>(dir), Ptr<Entity>(lanes)})
+  auto const phy = Ptr(new Hardware::Phy::Bcm84740Status("phy", mdioClause45, nullptr, nullptr, 3));
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  Ptr<Wc40Status> const statuses[] = {new Wc40Status("root", mdioClause45, config, nullptr, 3),
+                                      phy->mode40GwcStatusIs("child", mdioClause45, config, nullptr, 3),
+                                      dir->phyStatusIs("one of many", mdioClause45, config, nullptr, 3)};
+  for (Ptr<Entity> const& root : std::vector<Ptr<Entity>>{config, phy, dir, statuses[0]})
     agent.log->join(root);
   drain();
   agent.log->leave(config);

@@ -47,10 +47,13 @@ bool Turns::sendRoot() {
   if (coming->isAttached() && !coming->entity_->parent() &&
       coming->referToArguments(*coming, StreamAdapter::kCreation, nullptr)) {
     try {
-      if (!coming->isOn_) coming->tellOwnReferrers();
+      bool const isNew = !coming->isOn_;
+      if (isNew) coming->tellOwnReferrers();
       coming->putRoot();
-      if (!coming->isOn_) log_.bind(*coming, log_.rootFlags() | coming->flags_);
-      if (coming->isRoot_) coming->doThis();
+      if (isNew) {
+        log_.bind(*coming, log_.rootFlags() | coming->flags_);
+        coming->doThis();
+      }
     } catch (AttrLogRecordException const&) {  // it would never go out
       log_.detach(*coming->entity_);
       coming->tellUnsent(0);
