@@ -37,11 +37,8 @@ void AttrLog::giveUp() {
 // ---- Entities on the log
 
 AttrLog::IdHash::IdHash() {
-  static U64 const ofProcess = [] {
-    std::random_device random;
-    return U64(random()) << 32 | random() | 1;
-  }();
-  secret = ofProcess;
+  std::random_device random;
+  secret = U64(random()) << 32 | random() | 1;
 }
 
 void AttrLog::join(ValidPtr<Entity> const& root) {
@@ -61,7 +58,7 @@ void AttrLog::leave(ValidPtr<Entity> const& root) {
   if (adapter && adapter->isRoot_) detach(*root);
 }
 
-// The last one becomes whole last, so most calls that come too early look at no other.
+// The last one becomes whole last, so a call that comes too early mostly looks at no other.
 void AttrLog::joinAllOf(ValidPtr<AttrLog> const& other) {
   std::vector<Ptr<Entity>> latestFirst;
   Ring<Arrival>& brought = other->brought_;

@@ -70,10 +70,10 @@ class AttrLog : public PtrInterface {
 
   // ---- Two processes
 
-  // Reads, run()s and writes over a stream socket or a non-blocking pipe pair. False when the connection has
-  // ended; a peer that has closed it has been heard to the end by the calls before. From then on it is false
-  // whatever the descriptor. Call it again when it has thrown, when there is more to read, and while
-  // hasOutput() as soon as the descriptor takes more.
+  // Reads, run()s and writes over a stream socket or a non-blocking pipe pair. False once the connection has
+  // ended, whatever the descriptor. If the peer has closed it, earlier calls have applied all that it had
+  // said. Call it again when it has thrown, when there is more to read, and while hasOutput() as soon as the
+  // descriptor takes more.
   bool pump(int descriptor) { return pump(descriptor, descriptor); }
   bool pump(int in, int out);
   bool hasOutput() const { return !isBroken_ && (output().size() || isBehind()); }

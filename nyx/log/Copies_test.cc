@@ -296,6 +296,39 @@ TEST_F(Connected, WhatRefersToAnEntityThatComesBackKeepsThePeersValues) {
   }
 }
 
+TEST_F(Connected, TheStateOfAnEntityHasThatOfItsChildren) {
+  using Hardware::Phy::mdioClause45;
+  auto const phy = Ptr(new Hardware::Phy::Bcm84740Status("phy", mdioClause45, nullptr, nullptr, 3));
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  Ptr<Wc40Status> const children[] = {phy->mode40GwcStatusIs("child", mdioClause45, nullptr, nullptr, 3),
+                                      dir->phyStatusIs("one of many", mdioClause45, nullptr, nullptr, 3)};
+  agent.log->join(phy);
+  agent.log->join(dir);
+  drain();
+  for (Ptr<Wc40Status> const& child : children) {
+    Ptr<Nyx::StreamAdapter> const adapter = agent.log->adapter(*child);
+    adapter->hasNotificationActiveIs(false);
+    child->firmwareRevIs(7);
+    adapter->hasNotificationActiveIs(true);
+    agent.log->adapter(*child->parent())->doThis();
+    drain();
+    EXPECT_EQ(copyOf(child)->firmwareRev(), 7u);
+  }
+}
+
+TEST_F(Connected, AChildKeepsItsValuesWhenThePeerTellsAllOfItsOwnerAgain) {
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  Ptr<Wc40Status> const status = dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, nullptr, nullptr, 3);
+  agent.log->join(dir);
+  drain();
+  driver.log->adapter(*copyOf(dir))->doThis();
+  driver.log->run();
+  status->firmwareRevIs(7);
+  drain();
+  EXPECT_EQ(status->firmwareRev(), 7u);
+  EXPECT_EQ(copyOf(status)->firmwareRev(), 7u);
+}
+
 // The driver tells of the status again, since what it refers to is a root of the driver now.
 TEST_F(Connected, AChildThatIsToldAgainWhileItIsDeletedIsGone) {
   Ptr<Wc40Config> const config = new Wc40Config("phy", nullptr, "", "", 3);

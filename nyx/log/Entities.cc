@@ -1,5 +1,5 @@
-// What the folder above declares for entities on attribute logs, and knows too little of these to define: the
-// way to their adapters, and how records name them.
+// What nyx/ declares but only the logs can define: how entities find their adapters, and how records name
+// entities.
 #include "nyx/log/AttrLog.h"
 
 namespace Nyx {

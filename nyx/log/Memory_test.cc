@@ -276,6 +276,28 @@ TEST(WithoutMemory, ATreeIsWholeWithWhatItRefersTo) {
   }
 }
 
+// One of the peers has been told already that the port makes way.
+TEST(WithoutMemory, AChildThatIsNotReplacedAfterAllKeepsItsValues) {
+  DedoduvPortId const id(1);
+  bool wasEnough = false;
+  for (std::size_t requests = 0; !wasEnough; ++requests) {
+    SCOPED_TRACE(requests);
+    Nyx::Testing::TwoEnds all[2];
+    Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+    chip->dedoduvPortConfigIs(id, 0)->intfNameIs("eth1");
+    for (auto& ends : all) {
+      ends.agent->join(chip);
+      ends.drain();
+    }
+    wasEnough = suffice(requests, [&] { chip->newDedoduvPortConfig(id, 0); });
+    for (auto& ends : all) {
+      ends.drain();
+      EXPECT_EQ(ends.copyOf(chip)->dedoduvPortConfig(id)->intfName(),
+                chip->dedoduvPortConfig(id)->intfName());
+    }
+  }
+}
+
 // A PHY that waits for its new slot hears that there will be none.
 TEST(WithoutMemory, WhatRefersToAnEntityHearsThatItHasGone) {
   using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40ConfigDir;

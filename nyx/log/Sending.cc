@@ -231,19 +231,23 @@ Entity* StreamAdapter::child(NyxAttr const& a, void const* key) const {
 StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* key) {
   if (!mayWrite()) return Outcome::full;
   Entity* const child = this->child(attribute(index), key);
-  if (takeRemoval(index, key, child)) putRemoval(index, key);
+  if (takeRemoval(index, key, child)) {
+    putRemoval(index, key);
+    if (child) log_->lose(*child);  // one that should have been replaced, but there was no memory for another
+  }
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
   bool const isNew = !adapter.isOn_;
   // A child that the peer has keeps its arguments there, whatever has become of what they refer to.
   if (!referToArguments(adapter, index, key) && isNew) return Outcome::waits;
 
-  // The peer may fill an old child with what is told of a new one, which may have been filled here before.
-  // A child that the peer has is mute there while the collection goes: what the peer changes in it meanwhile
-  // is never told, so that gives way.
+  // A new child may have been filled before it is told of, or the peer may have an old one in its place. One
+  // that the peer has is mute there while its collection goes: what the peer changes in it meanwhile is never
+  // told, so it gets the state that is here.
   bool const isWhole = isNew ? isMarked(index, key) || syncMode_ == synchronizing || !child->isJustMade()
-                             : flowOut_ && flowOut_->begun[index];
+                             : !isCopy_ && flowOut_ && flowOut_->begun[index];
   if (isNew) {
+    if (key) named(index, key);
     if (!isCopy_) log_->claim(adapter);
     adapter.tellOwnReferrers();
   }
@@ -253,7 +257,6 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     adapter.isCopy_ = isCopy_;
     log_->bind(adapter, (flags_ & inherited) | adapter.flags_);
     hasOthersBelow_ = true;
-    if (key) named(index, key);
   } else {
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
   }
@@ -445,6 +448,11 @@ void StreamAdapter::doThis() {
   freeResyncState();  // the peer may have lost what it has got of that
   flowOut_.wholeIs(attributes_.state());
   wantPass();
+  if (!hasOthersBelow_ || isCopy_) return;
+  entity_->fwkType()->eachAttribute([this](NyxAttr const& a) {  // what collections hold follows when they go
+    Entity* const child = a.kind == AttrKind::child ? this->child(a, nullptr) : nullptr;
+    if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->doThis();
+  });
 }
 
 // What is marked already goes out in a pass.
