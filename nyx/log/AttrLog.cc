@@ -37,8 +37,11 @@ void AttrLog::giveUp() {
 // ---- Entities on the log
 
 AttrLog::IdHash::IdHash() {
-  std::random_device random;
-  secret = U64(random()) << 32 | random() | 1;
+  static U64 const ofProcess = [] {  // a random number may take longer than all else that makes a log
+    std::random_device random;
+    return U64(random()) << 32 | random() | 1;
+  }();
+  secret = ofProcess;
 }
 
 void AttrLog::join(ValidPtr<Entity> const& root) {
