@@ -62,7 +62,7 @@ struct Operations {
 struct Parameter {
   char const* name;
   NyxType const& type;
-  NyxAttr const* attribute = nullptr;  // of the entity that is made, but for its name
+  NyxAttr const* attribute = nullptr;  // of the entity that is made; null for its name and for functions
 };
 
 enum class AttrKind : U8 {
