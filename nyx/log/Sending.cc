@@ -233,7 +233,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   Entity* const child = this->child(attribute(index), key);
   if (takeRemoval(index, key, child)) {
     putRemoval(index, key);
-    if (child) log_->lose(*child);  // it has stayed: nothing could be made in its place
+    if (child) log_->lose(*child);  // it may be the same one, if no other could be made
   }
   if (!child) return Outcome::sent;
   StreamAdapter& adapter = log_->adapterOf(*child);
