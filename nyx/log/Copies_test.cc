@@ -12,7 +12,7 @@ using namespace Hardware::Diradu;
 using Environment::Temperature::TempSensorConfig;
 using Hardware::Phy::Wc40Config, Hardware::Phy::Wc40ConfigPtrDir, Hardware::Phy::Wc40Status,
     Hardware::Phy::Wc40StatusDir;
-using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir, Nyx::Entity, Nyx::Name;
+using Nyx::Ptr, Nyx::AttrLog, Nyx::Dir, Nyx::Entity, Nyx::Name, Nyx::StreamAdapter;
 
 namespace {
 
@@ -34,7 +34,7 @@ struct Connected : testing::Test {
   template <class T>
   Ptr<T> copyOf(Ptr<T> const& entity) const {
     for (auto const& [here, there] : {std::pair(&agent, &driver), std::pair(&driver, &agent)})
-      if (Nyx::StreamAdapter const* const adapter = here->log->adapter(*entity))
+      if (StreamAdapter const* const adapter = here->log->adapter(*entity))
         return static_cast<T*>(there->log->entity(adapter->entityId() ^ 1));
     return nullptr;
   }
@@ -161,8 +161,8 @@ TEST_F(Connected, TheOwnerOfAChildThatBecomesARootMayEnd) {
   agent.log->join(owner);
   drain();
   auto const listener = Nyx::Testing::watch<Listener>(copyOf(owner), driver.arrivals);
-  Nyx::StreamAdapter& adapter = *agent.log->adapter(*owner);
-  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+  StreamAdapter& adapter = *agent.log->adapter(*owner);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
   owner->phyConfigDel("phy");
   agent.log->join(phy);
   drain();
@@ -410,8 +410,8 @@ TEST_F(Connected, ABoxedChildBecomesARootThoughThePeerHasAnotherInItsPlace) {
   copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
   Ptr<SerdesSignalParamsByLen> const params = chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
   driver.log->run();
-  Nyx::StreamAdapter& adapter = *agent.log->adapter(*chip);
-  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
+  StreamAdapter& adapter = *agent.log->adapter(*chip);
+  adapter.flagsIs(adapter.flags() | StreamAdapter::deferred | StreamAdapter::alwaysDefer);
   chip->serdesSignalParamsMapDel(Meters(1));
   agent.log->join(params);
   drain();
@@ -846,7 +846,7 @@ TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
   Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
   agent.log->join(chip);
   drain();
-  Nyx::StreamAdapter& adapter = *agent.log->adapter(*chip);
+  StreamAdapter& adapter = *agent.log->adapter(*chip);
   Ptr<Nyx::NboAttrLog::Out> const out = &agent.log->out();
   struct {
     char const* what;
@@ -866,7 +866,7 @@ TEST_F(Connected, ChildrenArriveWithWhatTheyHold) {
       {"made while its parent was mute",
        [&](DedoduvPortId id) {
          U32 const flags = adapter.flags();
-         adapter.flagsIs(flags | Nyx::StreamAdapter::mutedByOwner);
+         adapter.flagsIs(flags | StreamAdapter::mutedByOwner);
          chip->dedoduvPortConfigIs(id, 0)->intfNameIs("here");
          adapter.flagsIs(flags);
          chip->dedoduvPortConfigNotify(id);
@@ -1008,19 +1008,67 @@ TEST_F(Connected, AnAuthorityGivesItsOwnStateBack) {
   EXPECT_TRUE(copyOf(status)->complete());  // the driver's own word counts
 }
 
-TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotToldYet) {
+// The authority tells all of its tree again, and the peer deletes children there meanwhile.
+TEST(Authority, GivesBackAChildWithAllThatIsBelowIt) {
+  using Hardware::Phy::mdioClause45;
+  for (int turns = 0; turns < 12; ++turns) {
+    Nyx::Testing::TwoEnds ends({.capacity = 100, .maxMessageSize = 100, .isAuthority = true});
+    Ptr<Hardware::Phy::Bcm84740StatusDir> const dir = new Hardware::Phy::Bcm84740StatusDir("dir");
+    for (char const* name : {"a0", "a1", "a2", "a3", "a4", "z"})
+      dir->phyStatusIs(name, mdioClause45, nullptr, nullptr, 3)
+          ->mode40GwcStatusIs("child", mdioClause45, nullptr, nullptr, 3)
+          ->tenGBaseTDebugStateIs("below");
+    ends.agent->join(dir);
+    ends.drain();
+    ends.agent->adapter(*dir)->doThis();
+    for (int i = 0; i < turns; ++i) ends.agent->run(), ends.driver->run();
+    for (auto const& [name, phy] : ends.copyOf(dir)->phyStatus()) phy->mode40GwcStatusDel();
+    ends.drain();
+    EXPECT_EQ(mirroredText(ends.copyOf(dir)), mirroredText(dir)) << turns;
+  }
+}
+
+// The authority has told of the child again before it hears that the peer has deleted that.
+TEST(Authority, GivesBackAChildWhileWhatThatRefersToComesAndGoes) {
+  Ptr<Dir> const arrivals = new Dir;
+  Ptr<AttrLog> const authority = new AttrLog({}, {.isAuthority = true}),
+                     peer = new AttrLog(arrivals, {.isDeferred = true, .alwaysDefer = true});
+  AttrLog::connect(authority, peer);
+  Ptr<Interface::EthPhyIntfStatus> const port = new Interface::EthPhyIntfStatus("Ethernet1");
+  Ptr<Wc40StatusDir> const dir = new Wc40StatusDir("dir");
+  dir->phyStatusIs("phy", Hardware::Phy::mdioClause45, nullptr, port, 3)->anegDebugStateIs("below");
+  authority->join(port);
+  authority->join(dir);
+  Nyx::Testing::drain(authority, peer);
+  authority->leave(port);
+  authority->join(port);
+  authority->run();
+  arrivals->entity<Wc40StatusDir>("dir")->phyStatusDel("phy");
+  authority->leave(port);
+  authority->join(port);
+  Nyx::Testing::drain(authority, peer);
+  EXPECT_EQ(mirroredText(arrivals->entity<Wc40StatusDir>("dir")), mirroredText(dir));
+}
+
+// A peer that keeps changes back for now, and one that is mute and never tells them.
+constexpr U32 kSaysNothing[] = {StreamAdapter::deferred | StreamAdapter::alwaysDefer, StreamAdapter::muted};
+
+TEST(Authority, AlsoDecidesAboutWhatThePeerHasNotTold) {
   using Units::Meters;
-  Nyx::Testing::TwoEnds ends({.isAuthority = true});
-  Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
-  ends.agent->join(chip);
-  ends.drain();
-  Ptr<DedoduvConfig> const copy = ends.copyOf(chip);
-  Nyx::StreamAdapter& adapter = *ends.driver->adapter(*copy);
-  adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
-  copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
-  chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
-  ends.drain();
-  EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
+  for (U32 const saysNothing : kSaysNothing) {
+    SCOPED_TRACE(saysNothing);
+    Nyx::Testing::TwoEnds ends({.isAuthority = true});
+    Ptr<DedoduvConfig> const chip = new DedoduvConfig("chip");
+    ends.agent->join(chip);
+    ends.drain();
+    Ptr<DedoduvConfig> const copy = ends.copyOf(chip);
+    StreamAdapter& adapter = *ends.driver->adapter(*copy);
+    adapter.flagsIs(adapter.flags() | saysNothing);
+    copy->serdesSignalParamsMapIs(Meters(1), Meters(2), {});
+    chip->serdesSignalParamsMapIs(Meters(1), Meters(3), {});
+    ends.drain();
+    EXPECT_EQ(copy->serdesSignalParamsMap(Meters(1))->maxLen(), Meters(3));
+  }
 }
 
 TEST(Authority, RemembersLittleOfAPeerThatDoesNotRead) {
@@ -1029,7 +1077,7 @@ TEST(Authority, RemembersLittleOfAPeerThatDoesNotRead) {
   ends.agent->join(status);
   ends.drain();
   Ptr<DedoduvStatus> const copy = ends.copyOf(status);
-  Nyx::StreamAdapter& adapter = *ends.agent->adapter(*status);
+  StreamAdapter& adapter = *ends.agent->adapter(*status);
   for (bool isWhole : {false, true}) {
     SCOPED_TRACE(isWhole);
     for (U16 id = 1; id < 5000; ++id) {
@@ -1084,24 +1132,25 @@ TEST(Authority, RemovesWhatThePeerMakesInThePlaceOfAChildThatWaits) {
 // The peer has replaced what the status refers to, and gets it back before it has said so.
 TEST(Authority, GivesReferencesBackThoughThePeerHasNotToldThatItLostThem) {
   using namespace ZezuduZeduded;
-  for (char const* const last : {"other", "config"}) {
-    SCOPED_TRACE(last);
-    Nyx::Testing::TwoEnds ends({.isAuthority = true});
-    Ptr<MmuConfigDir> const dir = new MmuConfigDir("dir");
-    Ptr<DedoduvMmuConfig> const config = dir->dedoduvMmuConfigIs("config");
-    ends.agent->join(dir);
-    ends.drain();
-    Ptr<MmuConfigDir> const copy = ends.copyOf(dir);
-    Nyx::StreamAdapter& adapter = *ends.driver->adapter(*copy);
-    adapter.flagsIs(adapter.flags() | Nyx::StreamAdapter::deferred | Nyx::StreamAdapter::alwaysDefer);
-    copy->dedoduvMmuConfigDel();
-    copy->dedoduvMmuConfigIs(last);
-    Ptr<DedoduvMmuStatus> const status = new DedoduvMmuStatus("status", config);
-    ends.agent->join(status);
-    ends.agent->adapter(*dir)->doThis();
-    ends.drain();
-    EXPECT_EQ(ends.copyOf(status)->config(), ends.copyOf(config));
-  }
+  for (U32 const saysNothing : kSaysNothing)
+    for (char const* const last : {"other", "config"}) {
+      SCOPED_TRACE(last + std::to_string(saysNothing));
+      Nyx::Testing::TwoEnds ends({.isAuthority = true});
+      Ptr<MmuConfigDir> const dir = new MmuConfigDir("dir");
+      Ptr<DedoduvMmuConfig> const config = dir->dedoduvMmuConfigIs("config");
+      ends.agent->join(dir);
+      ends.drain();
+      Ptr<MmuConfigDir> const copy = ends.copyOf(dir);
+      StreamAdapter& adapter = *ends.driver->adapter(*copy);
+      adapter.flagsIs(adapter.flags() | saysNothing);
+      copy->dedoduvMmuConfigDel();
+      copy->dedoduvMmuConfigIs(last);
+      Ptr<DedoduvMmuStatus> const status = new DedoduvMmuStatus("status", config);
+      ends.agent->join(status);
+      ends.agent->adapter(*dir)->doThis();
+      ends.drain();
+      EXPECT_EQ(ends.copyOf(status)->config(), ends.copyOf(config));
+    }
 }
 
 }  // namespace

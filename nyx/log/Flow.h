@@ -71,7 +71,7 @@ struct FlowOut {
   };
 
   StreamedAttrs::Places unsent;  // attributes that go whole, a collection between two markers
-  Items changed;                 // elements
+  Items changed;                 // elements, and single children without their state
   // Children that have gone: the peer is told so before it gets new ones. Without a key, all of a collection.
   Items owed;
   std::optional<Walk> walk;     // the collection that is on its way

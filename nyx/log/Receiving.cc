@@ -357,8 +357,8 @@ void StreamAdapter::applyChild(std::size_t index, In& in, char const* argumentsE
 }
 
 // Makes the child that stands in its place the one that is told of, with the arguments told now. Else it
-// goes, but for a single one with other arguments, which the mutator replaces, and a boxed one, which it
-// keeps. False when a reactor has removed it for its new arguments.
+// goes, but for a single one with other arguments, which the mutator replaces, and a boxed one that the peer
+// knows, which it keeps. False when a reactor has removed it for its new arguments.
 bool StreamAdapter::prepare(Entity& child, std::size_t index, void const* key, ToldArguments& told,
                             bool isNew) {
   NyxAttr const& a = attribute(index);
@@ -372,7 +372,7 @@ bool StreamAdapter::prepare(Entity& child, std::size_t index, void const* key, T
   bool const fits = told.takeOver(child);
   if (!fits || isReplaced) {
     if (fits && !key) entity_->nyxChanged();  // as for a single one that its mutator finds there
-    if (fits || (key && (isReplaced || isUntold || !a.is(AttrTraits::boxed)))) remove(index, key);
+    if (fits || (key && (isReplaced || !isKnown || !a.is(AttrTraits::boxed)))) remove(index, key);
     return true;
   }
   received(index, key);  // reactors may answer to its arguments already

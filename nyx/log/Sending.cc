@@ -242,10 +242,12 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
   if (!referToArguments(adapter, index, key) && isNew) return Outcome::waits;
 
   // A new child may have been filled before it is told of, or the peer may have an old one in its place. One
-  // that the peer has is mute there while its collection goes: what the peer changes in it meanwhile is never
-  // told, so it gets the state that is here.
+  // that the peer has gets its state where its attribute goes whole: while it was mute there, the peer may
+  // have changed or even deleted it without a word. An authority gives it back in any case.
+  bool const isAuthority = log_->options().isAuthority && !isCopy_;
+  bool const goesWhole = flowOut_ && flowOut_->goesWhole(index);
   bool const isWhole = isNew ? isMarked(index, key) || syncMode_ == synchronizing || !child->isJustMade()
-                             : !isCopy_ && flowOut_ && flowOut_->begun[index];
+                             : isAuthority || (goesWhole && !isCopy_);
   if (isNew) {
     if (key) named(index, key);
     if (!isCopy_) log_->claim(adapter);
@@ -259,6 +261,7 @@ StreamAdapter::Outcome StreamAdapter::putChild(std::size_t index, void const* ke
     hasOthersBelow_ = true;
   } else {
     adapter.flagsIs((adapter.flags_ & ~inherited) | (flags_ & inherited));
+    if (isAuthority && goesWhole) adapter.tellReferrers();  // they may have lost it there
   }
   if (isWhole) adapter.doThis();
   if (log_->turns_.isTellingNeeded()) log_->turns_.needNew(adapter);
@@ -389,9 +392,9 @@ void StreamAdapter::flagsIs(U32 flags) {
 void StreamAdapter::mark(std::size_t index, void const* key) {
   NyxAttr const& a = attribute(index);
   FlowOut& flow = flowOut_.make();
-  if (!a.isCollection())
+  if (!a.isCollection() && !a.ownsEntities())
     flow.unsent.set(index);
-  else if (!flow.unsent[index])  // else it comes with all others
+  else if (!flow.unsent[index])  // else it goes with the whole attribute
     flow.changed.emplace(index, a, key);
   if (a.ownsEntities() && !child(a, key)) flow.owed.emplace(index, a, key);
   wantPass();
@@ -415,9 +418,8 @@ void StreamAdapter::markWhole(std::size_t index) {
 }
 
 void StreamAdapter::unmark(std::size_t index, void const* key) {
-  if (!key)
-    flowOut_->unsent.reset(index);
-  else if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
+  if (!key) flowOut_->unsent.reset(index);
+  if (auto const found = flowOut_->changed.find(ItemAt{index, key}); found != flowOut_->changed.end())
     flowOut_->changed.erase(found);
 }
 
@@ -448,11 +450,6 @@ void StreamAdapter::doThis() {
   freeResyncState();  // the peer may have lost what it has got of that
   flowOut_.wholeIs(attributes_.state());
   wantPass();
-  if (!hasOthersBelow_ || isCopy_) return;
-  entity_->fwkType()->eachAttribute([this](NyxAttr const& a) {  // what collections hold follows when they go
-    Entity* const child = a.kind == AttrKind::child ? this->child(a, nullptr) : nullptr;
-    if (StreamAdapter* const adapter = child ? log_->adapter(*child) : nullptr) adapter->doThis();
-  });
 }
 
 // What is marked already goes out in a pass.
@@ -529,7 +526,7 @@ inline bool StreamAdapter::passAttribute(FlowOut& flow, std::size_t index) {
   }
   NyxAttr const& a = attribute(index);
   if (a.isCollection()) return walk(flow, index) && passChanged(flow, index);
-  if (!flow.unsent[index]) return true;
+  if (!isMarked(index, nullptr)) return true;
   if (a.kind == AttrKind::child) entity_->nyxAccessed();
   write(index, nullptr);
   return log_->turns_.mayGoOn();
