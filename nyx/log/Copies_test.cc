@@ -604,10 +604,10 @@ TEST_F(Connected, ALeftCopyThatAnEndMakesItsOwnIsNobodysCopyAnyMore) {
 struct Drivers : testing::Test {
   struct Driver {
     Ptr<AttrLog> here, there;
-    Ptr<Config> status = configFactory("sys");
+    Ptr<Entity> status;
   };
-  Driver connected(Name const& name) {
-    Driver driver{new AttrLog(arrivals, {.peerName = name}), new AttrLog};
+  Driver connected(Name const& name, Ptr<Entity> const& status = configFactory("sys")) {
+    Driver driver{new AttrLog(arrivals, {.peerName = name}), new AttrLog, status};
     AttrLog::connect(driver.here, driver.there);
     driver.there->join(driver.status);
     drain(driver);
@@ -643,6 +643,14 @@ TEST_F(Drivers, LeaveOneCopyWhenTheyConnectBeforeTheOldConnectionEnds) {
     EXPECT_THAT(arrivals->entities(), testing::ElementsAre(Ptr<Entity>(copy(next))));
     arrivals->entityDel(copy(next));
   }
+}
+
+// Ports have no names, so their numbers tell them apart.
+TEST_F(Drivers, LeaveUnnamedTreesThatTheNextConnectionHasNotBroughtAgain) {
+  Driver old = connected({}, new DedoduvPortConfig(DedoduvPortId(1), 0));
+  Driver const next = connected({}, new DedoduvPortConfig(DedoduvPortId(2), 0));
+  old = {};
+  EXPECT_EQ(arrivals->entities().size(), 2u);
 }
 
 // As after a change of its own process: a driver that carries out what it is told has to know whether it

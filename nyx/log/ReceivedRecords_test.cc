@@ -646,10 +646,14 @@ TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
   // An element that has its key behind all that may be refused.
   std::string const queue =
       items(U32(99), U32(0), U32(0), U16(0), U32(0), U8(0), U32(0), U16(0), U32(0), U16(0), U8(7));
+  std::string const counter = items(S32(0), U32(inErrors), U64(5), U8(203), U8(40), "");
   auto const profile = Ptr(new ZezuduZeduded::DedoduvQueueConfig("profile"));
+  auto const status = Ptr(new DedoduvPortStatus(DedoduvPortId(1)));
   log->join(profile);
+  log->join(status);
   answersTo({});
-  U64 const queues = log->adapter(*profile)->entityId();
+  U64 const queues = log->adapter(*profile)->entityId(), counters = log->adapter(*status)->entityId();
+  S32 const kHwRev = DedoduvConfig::nyxType.attribute("hwRev")->id;
   struct {
     char const* what;
     Record record;
@@ -657,6 +661,7 @@ TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
     Records answers;
   } const cases[] = {
       {"a value", sized(kOwn + 1, 263, item(U16(5))), "", {sized(kOwn, 263, item(U16(0)))}},
+      {"a text", open(kOwn + 1, kHwRev, piece("C")), "", {open(kOwn, kHwRev, piece(""))}},
       {"an unknown enumerator", open(kOwn + 1, 258, item(U32(99))), "", {open(kOwn, 258, item(U32(0)))}},
       {"a number out of bounds", open(kOwn + 1, 266, item(U8(129))),
        "FapId::value < FapId::min or > FapId::null not allowed", Records{open(kOwn, 266, item(U8(128)))}},
@@ -674,6 +679,9 @@ TEST_F(ReceivedByAuthority, IsJudgedAndAnswered) {
        Records{open(kOwn, -267, item(U16(9)))}},
       {"an element with an unknown enumerator", open(queues + 1, 261, queue), "MmuQueueConfig::ConfigMode",
        Records{open(queues, -261, item(U8(7)))}},
+      {"an element with a number out of bounds behind its key", open(counters + 1, 261, counter),
+       "CounterIndex::value < CounterIndex::min or > CounterIndex::max not allowed",
+       Records{open(counters, -261, item(U32(inErrors)))}},
       {"a key that is no number", open(kOwn + 1, -273, item(std::numeric_limits<double>::quiet_NaN())),
        "a key that is not a number",
        whole(kOwn, 273, {created(kOwn, 273, items(1.0, 2.0, U16(0), U16(0), U16(0), U64(6)))})},

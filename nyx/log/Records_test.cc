@@ -553,6 +553,18 @@ TEST(ASmallLog, ReplacesAChildThatATransferHasPassed) {
   EXPECT_EQ(ends.copyOf(port)->tomahawkTuning(first)->postTap(), 2u);
 }
 
+TEST(ASmallLog, TransfersAllOfACollectionThatShrinks) {
+  TwoEnds ends({.capacity = 1});
+  Ptr<DedoduvLedProcStatus> const leds = new DedoduvLedProcStatus(1);
+  for (U32 index = 0; index < 60; ++index) leds->bitstreamIs(DedoduvPortLedBits(index, 7));
+  ends.agent->join(leds);
+  while (!ends.copyOf(leds) || ends.copyOf(leds)->bitstream().count() < 40)
+    ends.agent->run(), ends.driver->run();
+  for (auto const& [index, bits] : ends.copyOf(leds)->bitstream()) leds->bitstreamDel(index);
+  ends.drain();
+  EXPECT_EQ(ends.copyOf(leds)->bitstream().count(), 20u);
+}
+
 TEST_F(Written, WhatIsUnderWayBeginsAgainWhenItIsFreed) {
   log = new AttrLog(nullptr, {.capacity = 1});
   Ptr<DedoduvPortStatus> const port = new DedoduvPortStatus(DedoduvPortId(7));
