@@ -14,12 +14,6 @@ void eachArgumentBehindKey(Entity const& child, F&& f) {
   });
 }
 
-std::string printed(NyxAttr const& a, void const* value) {
-  std::string text;
-  a.type.operations.print(a.type, value, text);
-  return text;
-}
-
 }  // namespace
 
 void createAgain(Entity& child, void const* const* arguments) {
@@ -32,8 +26,8 @@ void createAgain(Entity& child, void const* const* arguments) {
     child.nyxAccessed();
     throwNameInUseException("Reinstantiating the entity with name " + valueToStrep(child.name()).str() +
                             " where constructor parameter attribute _" + a.name +
-                            " has a different value of " + printed(a, argument) +
-                            " than the current value of " + printed(a, current) + " not allowed");
+                            " has a different value of " + printed(a.type, argument) +
+                            " than the current value of " + printed(a.type, current) + " not allowed");
   });
 }
 

@@ -91,11 +91,7 @@ String8 Entity::fullName(std::size_t most) const {
   while (NyxAttr const* const place = from->parentAttr()) {
     if (from->name_.size() + way.size() > most) break;
     std::string step = std::string(".") + place->name;
-    if (void const* const key = from->keyInParent()) {
-      step += '[';
-      place->keyType->operations.print(*place->keyType, key, step);
-      step += ']';
-    }
+    if (void const* const key = from->keyInParent()) step += '[' + printed(*place->keyType, key) + ']';
     way.insert(0, step);
     from = from->parent_;
   }

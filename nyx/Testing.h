@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "nyx/Entity.h"
+#include "nyx/Text.h"
 
 namespace Nyx::Testing {
 
@@ -27,10 +28,7 @@ class Recorder : public Entity::NotifieeConst {
   void nyxOnChange(AttributeId id, void const* key) override {
     NyxAttr const& attribute = *notifierAs<Entity>()->fwkType()->attribute(id);
     std::string& text = heard_.emplace_back(attribute.name);
-    if (!key) return;
-    text += '[';
-    attribute.keyType->operations.print(*attribute.keyType, key, text);
-    text += ']';
+    if (key) text += '[' + printed(*attribute.keyType, key) + ']';
   }
   void onZeroReferences() override { heard_.push_back("the end"); }
 

@@ -59,6 +59,8 @@ class TextReader {
 };
 
 void printQuoted(std::string_view text, std::string& to);
+std::string printed(NyxType const& type, void const* value);
+inline std::string printed(Value const& value) { return printed(value.type(), value.get()); }
 // Reads the whole text into a value, which keeps what it holds when there is an error. False when a number in
 // it does not fit its type, so that the value has another one.
 bool parseWhole(NyxType const& type, void* value, String8 const& text);
@@ -91,9 +93,7 @@ concept Printable = Modelled<T> && !std::is_base_of_v<PtrInterface, T>;
 
 template <Printable T>
 String8 valueToStrep(T const& value) {
-  std::string text;
-  typeOf<T>().operations.print(typeOf<T>(), &value, text);
-  return text;
+  return printed(typeOf<T>(), &value);
 }
 
 template <class T>

@@ -148,12 +148,6 @@ void eachType(TypeKind kind, F&& f) {
       }
 }
 
-std::string print(Value const& value) {
-  std::string text;
-  value.type().operations.print(value.type(), value.get(), text);
-  return text;
-}
-
 bool areEqual(Value const& a, Value const& b) { return a.type().operations.equal(a.get(), b.get()); }
 
 std::vector<NyxAttr const*> storedFields(NyxType const& type) {
@@ -173,8 +167,7 @@ void change(NyxType const& type, void* value) {
     U32& number = *static_cast<U32*>(value);
     number = !number;
   } else {
-    std::string initial;
-    type.operations.print(type, value, initial);
+    std::string const initial = printed(type, value);
     U64 const number = std::strtoull(initial.c_str(), nullptr, 10);
     for (std::string const& text :
          {std::string("True"), std::to_string(number + 1), std::to_string(number - 1), std::string("'text'")})
@@ -193,9 +186,9 @@ TEST(Text, PrintsTheDefaultOfEveryValueAndReadsItBack) {
     Value const initial(type), copy(type, initial.get());
     EXPECT_TRUE(areEqual(initial, copy));
     Value parsed(type);
-    std::string const text = print(initial);
+    std::string const text = printed(initial);
     parseWhole(type, parsed.get(), text);
-    EXPECT_TRUE(areEqual(initial, parsed)) << print(parsed);
+    EXPECT_TRUE(areEqual(initial, parsed)) << printed(parsed);
     for (std::size_t end = 0; text.ends_with(')') && end < text.size(); ++end)
       EXPECT_THROW(parseWhole(type, parsed.get(), text.substr(0, end)), RangeException) << end;
     ++count;
@@ -218,8 +211,8 @@ TEST(Text, CarriesEveryFieldThatIsNotHidden) {
         EXPECT_NE(less(initial.get(), changed.get()), less(changed.get(), initial.get()));
       }
       Value parsed(type);
-      parseWhole(type, parsed.get(), print(changed));
-      EXPECT_EQ(areEqual(changed, parsed), !field->is(AttrTraits::hidden)) << print(parsed);
+      parseWhole(type, parsed.get(), printed(changed));
+      EXPECT_EQ(areEqual(changed, parsed), !field->is(AttrTraits::hidden)) << printed(parsed);
     }
   });
 }

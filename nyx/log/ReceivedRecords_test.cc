@@ -433,9 +433,7 @@ std::string keysOf(Entity const& entity, AttributeId id) {
   std::set<std::string> keys;
   for (auto at = elements.first(); at; at = elements.behind(at.key)) {
     bool const isCleared = a.kind == AttrKind::array && !*static_cast<U32 const*>(at.value);
-    std::string key;
-    a.keyType->operations.print(*a.keyType, at.key, key);
-    if (!isCleared) keys.insert(key);
+    if (!isCleared) keys.insert(printed(*a.keyType, at.key));
   }
   std::string all;
   for (std::string const& key : keys) all += key;

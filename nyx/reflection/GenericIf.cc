@@ -73,11 +73,7 @@ NyxAttr const& GenericIf::attribute(AttributeId id) const {
 
 // ---- Values
 
-String8 GenericIfValue::strRep() const {
-  std::string text;
-  type()->operations.print(*type(), object(), text);
-  return text;
-}
+String8 GenericIfValue::strRep() const { return printed(*type(), object()); }
 
 // An enumerator answers every operation with itself.
 Ptr<GenericIf> GenericIfValue::operate(AttributeOp const& op, Ptr<GenericIf const> const& index,

@@ -13,12 +13,6 @@ using namespace std::literals;
 
 namespace {
 
-std::string printed(NyxType const& type, Value const& value) {
-  std::string text;
-  type.operations.print(type, value.get(), text);
-  return text;
-}
-
 // What the texts of references lead to.
 Dir const& entities() {
   static Ptr<Dir> const dir = [] {
@@ -38,7 +32,7 @@ std::vector<std::string> const& corpus() {
     std::vector<std::string> texts;
     for (Module const* module : kModules)
       for (NyxType const* type : module->types)
-        if (type->operations.print) texts.push_back(type->fullName() + '\n' + printed(*type, Value(*type)));
+        if (type->operations.print) texts.push_back(type->fullName() + '\n' + printed(Value(*type)));
     for (char const* text :
          {"Nyx::String\n\"it's\\n\\x41 \\\\ \\\"quoted\\\"\"", "double\n-1.5e-300", "double\nnan",
           "U64\n18446744073709551615", "S64\n-9223372036854775808", "Hardware::Diradu::Config\n'sys'",
@@ -58,16 +52,16 @@ int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size) {
   String8 const text = input.substr(std::min(nameSize + 1, size));
 
   Value value(*type);
-  std::string const before = printed(*type, value);
+  std::string const before = printed(value);
   try {
     parseWhole(*type, value.get(), text);
   } catch (RangeException const&) {
-    require(printed(*type, value) == before, "a refused text has changed the value", text.str());
+    require(printed(value) == before, "a refused text has changed the value", text.str());
     return 0;
   }
-  std::string const once = printed(*type, value);
+  std::string const once = printed(value);
   parseWhole(*type, value.get(), once);
-  require(printed(*type, value) == once, "a printed value does not read back", once);
+  require(printed(value) == once, "a printed value does not read back", once);
   return 0;
 }
 

@@ -41,9 +41,8 @@ bool isAlone(Entity const& entity) {
   return !holdsOthers && !entity.parent();
 }
 
-std::string printed(Value const& value) {
-  std::string text;
-  value.type().operations.print(value.type(), value.get(), text);
+std::string shortText(Value const& value) {
+  std::string const text = printed(value);
   return text.size() < 60 ? text : text.substr(0, 20) + "... (" + std::to_string(text.size()) + ")";
 }
 
@@ -176,7 +175,7 @@ void Change::set(Entity& entity, NyxAttr const& a) {
 
   if (tell) {
     std::string told;
-    for (Value const& v : arguments) told += ' ' + printed(v);
+    for (Value const& v : arguments) told += ' ' + shortText(v);
     tell(entity.fullName().str() + "." + a.name + " :=" + told);
   }
   try {
@@ -214,7 +213,7 @@ void Change::remove(Entity& entity, NyxAttr const& a) {
   std::size_t const one = random_.below(keys.size());
   for (std::size_t i = 0; i < keys.size(); ++i) {
     if (!all && i != one) continue;
-    if (tell) tell(entity.fullName().str() + "." + a.name + " without " + printed(keys[i]));
+    if (tell) tell(entity.fullName().str() + "." + a.name + " without " + shortText(keys[i]));
     void const* const key = keys[i].get();
     a.remove(&entity, &key, nullptr);
   }
