@@ -134,7 +134,7 @@ bool runAgent(int socket) {
   }
   Ptr<DedoduvTempSensorConfig> sensor = chip->dedoduvTempSensorConfigIs(Hardware::SensorId(1), inlet);
   std::cout << "agent:  " << chip->fullName() << " has two ports of four lanes and a sensor" << std::endl;
-  log->join(inlet);  // what the configuration refers to comes by itself, and first
+  log->join(inlet);  // the configuration refers to it, but does not own it
   log->join(config);
 
   bool const isRunning = serve(log, socket, [&] {

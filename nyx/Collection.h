@@ -184,6 +184,7 @@ class Map final : public Tree {
   static constexpr Kind kKind{typeOf<K>(), typeOf<typename Held<V>::Target>(), isHashed, Held<V>::isOwned};
 };
 
+// The same tree, in the order of the keys' hashes or of the keys. Callers know them by these names.
 template <class K, class V>
 using HashMap = Map<K, V, true>;
 template <class K, class V>

@@ -128,7 +128,7 @@ void Entity::tellAll(AttributeId id, NyxType const& notifier, void const* key, v
 }
 
 void Entity::zeroReferencesIs(bool) {
-  constexpr AttributeId kZeroReferences = 5;
+  constexpr AttributeId kZeroReferences = 5;  // what onNotificationException() gets
   if (registered_)
     eachReactor(firstReactor_, kZeroReferences, [](NotifieeConst& reactor) { reactor.onZeroReferences(); });
 }

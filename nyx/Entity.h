@@ -78,10 +78,11 @@ class Entity : public PtrInterface {
   // told before stay.
   void hasLeftTreeIs(bool hasLeft);
   bool hasLeftTree() const;  // the entity, or something above it
-  // Nobody has heard of it yet, so nothing has changed since its constructor.
+  // Of a child: nobody has heard of it yet, so nothing has changed since its constructor.
   bool isJustMade() const { return isJustMade_; }
   void isJustMadeIs(bool isJustMade) { isJustMade_ = isJustMade; }
 
+  // Callers may rely on how often each operation counts. log/Accesses_test.cc tells it for logs.
   void nyxAccessed(U32 times = 1) const { accesses_ += times; }
   void nyxChanged() { ++version_; }
   // For mutators that go on after somebody has heard of them, who may let go of the entity: keeps it until

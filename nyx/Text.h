@@ -12,8 +12,8 @@
 
 namespace Nyx {
 
-// Reads a text from `it` on and leaves `it` behind what it has read. White space before a token does not
-// count.
+// Reads a text from `it` on and leaves `it` behind what it has read. White space before a number or a quoted
+// text does not count.
 class TextReader {
  public:
   TextReader(String8::IteratorConst& it, String8::IteratorConst end) : it_(it), end_(end) {}

@@ -16,7 +16,7 @@ namespace Nyx {
 class ToldArguments;
 
 // Those that have something to send stand in a ring of their log. An application may hold an adapter, but not
-// bind it as it binds its reactors. Once the entity has left the log, none of its functions does anything.
+// bind it as it binds its reactors. Once the entity has left the log, none of its functions sends anything.
 class StreamAdapter final : private Entity::NotifieeConst, private Ring<StreamAdapter> {
  public:
   using NotifieeConst::hasNotificationActiveIs;                    // meanwhile the peer misses what changes

@@ -47,7 +47,7 @@ class StreamedAttrs {
   std::size_t firstFrom(AttributeId id) const;  // of that attribute or the next one
 
  private:
-  static constexpr AttributeId kFirstId = 258;
+  static constexpr AttributeId kFirstId = 258;  // of the types below Nyx::Entity
   std::vector<Streamed> all_;
   Places allPlaces_, state_;
   std::vector<Parameter> creation_;
