@@ -117,12 +117,6 @@ void printQuoted(std::string_view text, std::string& to) {
   to += '\'';
 }
 
-std::string printed(NyxType const& type, void const* value) {
-  std::string text;
-  type.operations.print(type, value, text);
-  return text;
-}
-
 bool parseWhole(NyxType const& type, void* value, String8 const& text) {
   String8::IteratorConst it = text.data(), end = it + text.size();
   TextReader from(it, end);
