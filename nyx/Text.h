@@ -59,12 +59,14 @@ class TextReader {
 };
 
 void printQuoted(std::string_view text, std::string& to);
+
 inline std::string printed(NyxType const& type, void const* value) {
   std::string text;
   type.operations.print(type, value, text);
   return text;
 }
 inline std::string printed(Value const& value) { return printed(value.type(), value.get()); }
+
 // Reads the whole text into a value, which keeps what it holds when there is an error. False when a number in
 // it does not fit its type, so that the value has another one.
 bool parseWhole(NyxType const& type, void* value, String8 const& text);
